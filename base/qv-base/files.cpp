@@ -1,0 +1,108 @@
+#include "qv-base/files.hpp"
+
+#include <algorithm>
+#include <cerrno>
+#include <fstream>
+#include <ranges>
+
+#include "qv-base/text.hpp"
+
+namespace qv_base {
+
+namespace fs = std::filesystem;
+
+fs::path path_from_utf8(std::string_view text) {
+    // Where paths are bytes, any bytes name a file. Elsewhere only valid text can be converted.
+    if constexpr (std::is_same_v<fs::path::value_type, char>) {
+        return fs::path(text);
+    } else {
+        const std::string valid = repair_utf8(text);
+        return fs::path(std::u8string(valid.begin(), valid.end()));
+    }
+}
+
+std::string utf8_from_path(const fs::path& path) {
+    const std::u8string text = path.u8string();
+    return {text.begin(), text.end()};
+}
+
+namespace {
+
+// Streams do not say why they failed; the C library below them does.
+std::error_code last_error() {
+    return errno != 0 ? std::error_code(errno, std::generic_category()) : std::make_error_code(std::errc::io_error);
+}
+
+}  // namespace
+
+std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const fs::path& path) {
+    std::error_code error;
+    const std::uintmax_t size = fs::file_size(path, error);
+    if (error) return std::unexpected(error);
+
+    errno = 0;
+    std::ifstream file(path, std::ios::binary);
+    std::vector<std::uint8_t> bytes(size);
+    if (!file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(size))) {
+        return std::unexpected(last_error());
+    }
+    return bytes;
+}
+
+std::expected<void, std::error_code> write_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
+    fs::path temporary = path;
+    temporary += ".new";
+
+    errno = 0;
+    std::ofstream file(temporary, std::ios::binary);
+    if (!file) return std::unexpected(last_error());
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+
+    std::error_code error;
+    if (file) {
+        fs::rename(temporary, path, error);
+    } else {
+        error = last_error();
+    }
+    if (error) {
+        std::error_code ignored;
+        fs::remove(temporary, ignored);
+        return std::unexpected(error);
+    }
+    return {};
+}
+
+namespace {
+
+// Only names that the folder lists are found, so ".." or a drive letter leads nowhere. Of several that differ in case
+// alone, the first in alphabetical order counts: the order of a listing is left to chance.
+std::optional<fs::path> find_entry(const fs::path& folder, std::string_view name) {
+    std::optional<fs::path> found;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string candidate = utf8_from_path(entry->path().filename());
+        if (candidate == name) return entry->path();
+        if (equal_ignoring_case(candidate, name) && (!found || entry->path() < *found)) found = entry->path();
+    }
+    return found;
+}
+
+}  // namespace
+
+std::optional<fs::path> find_ignoring_case(const fs::path& folder, std::string_view name) {
+    std::string slashed(name);
+    std::ranges::replace(slashed, '\\', '/');
+    if (slashed.empty() || slashed.starts_with('/')) return std::nullopt;
+
+    fs::path place = folder;
+    for (const auto part : std::views::split(slashed, '/')) {
+        if (part.empty()) continue;
+        const auto entry = find_entry(place, std::string_view(part.begin(), part.end()));
+        if (!entry) return std::nullopt;
+        place = *entry;
+    }
+    return place;
+}
+
+}  // namespace qv_base

@@ -1,0 +1,91 @@
+#include "qv-base/files.hpp"
+
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <random>
+
+#include "qv-base/byte_cursor.hpp"
+
+namespace qv_base {
+namespace {
+
+namespace fs = std::filesystem;
+
+// An empty folder of the test's own.
+class Files : public testing::Test {
+protected:
+    Files()
+        : folder(fs::temp_directory_path() /
+                 path_from_utf8("qv-base-größe-" + std::to_string(std::random_device{}()))) {
+        fs::create_directories(folder);
+    }
+    ~Files() override { fs::remove_all(folder); }
+
+    void make_file(std::string_view name) const {
+        const fs::path path = folder / path_from_utf8(name);
+        fs::create_directories(path.parent_path());
+        std::ofstream(path) << name;
+    }
+
+    std::ptrdiff_t entry_count() const { return std::distance(fs::directory_iterator(folder), {}); }
+
+    const fs::path folder;
+};
+
+TEST_F(Files, WrittenFilesReadBackAndReplaceTheOldOnes) {
+    const fs::path path = folder / path_from_utf8("réglages.ini");
+    EXPECT_EQ(utf8_from_path(path.filename()), "réglages.ini");
+    for (const std::string_view content : {"a long first version", "short\r\n", ""}) {
+        ASSERT_TRUE(write_file(path, bytes_of(content)));
+        EXPECT_EQ(text_of(read_file(path).value()), content);
+        EXPECT_EQ(entry_count(), 1);
+    }
+}
+
+TEST_F(Files, FailuresSayWhy) {
+    EXPECT_EQ(read_file(folder / "missing").error(), std::errc::no_such_file_or_directory);
+    EXPECT_FALSE(read_file(folder));
+    EXPECT_EQ(write_file(folder / "missing" / "file", {}).error(), std::errc::no_such_file_or_directory);
+}
+
+TEST_F(Files, AFailedWriteLeavesEverythingAsItWas) {
+    make_file("taken/by a folder");
+    EXPECT_FALSE(write_file(folder / "taken", bytes_of("new")));
+    EXPECT_TRUE(fs::exists(folder / "taken" / "by a folder"));
+    EXPECT_EQ(entry_count(), 1);
+}
+
+TEST_F(Files, GameNamesAreFoundInAnyCase) {
+    for (const char* file :
+         {"game/DATA/Resident.ARK", "game/DATA/both.txt", "game/DATA/BOTH.txt", "game/DATA/Both.TXT", "outside"})
+        make_file(file);
+    const fs::path game = folder / "game";
+
+    const struct {
+        std::string_view name;
+        std::string_view found;  // empty: nothing
+    } cases[] = {
+        {"data\\resident.ark", "DATA/Resident.ARK"},
+        {"data/resident.ark", "DATA/Resident.ARK"},
+        {"Data/", "DATA"},
+        {"data/both.txt", "DATA/both.txt"},  // exactly this one
+        {"data/BOTH.TXT", "DATA/BOTH.txt"},  // the first in alphabetical order
+        {"data/missing.ark", ""},
+        {"data/resident.ark/more", ""},
+        {"", ""},
+        {"../outside", ""},
+        {"data\\..\\..\\outside", ""},
+        {"/data", ""},
+        {"\\data", ""},
+        {"C:\\data", ""},
+        {"C:data", ""},
+    };
+    for (const auto& [name, found] : cases) {
+        const auto expected = found.empty() ? std::nullopt : std::optional(game / found);
+        EXPECT_EQ(find_ignoring_case(game, name), expected) << name;
+    }
+}
+
+}  // namespace
+}  // namespace qv_base

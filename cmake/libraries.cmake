@@ -1,0 +1,67 @@
+# How the engine's libraries, programs and tests are declared, and how everything is compiled.
+
+set(CMAKE_CXX_STANDARD 23)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR})
+
+find_package(fmt REQUIRED)
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+find_package(SDL2 REQUIRED)
+find_package(pugixml REQUIRED)
+include(GoogleTest)
+enable_testing()
+
+# The same inputs give the same bytes on every machine: no fused or reordered floating point.
+# (-Wno-restrict: g++ 12 takes joined texts for overlapping memory.)
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror -Wno-restrict -ffp-contract=off)
+if(QV_CHECKED)
+  add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
+  add_link_options(-fsanitize=address,undefined)
+endif()
+
+# qv_library(NAME SOURCES ... [USES ...]): the library of this folder. USES is the only place where its dependencies
+# are written. Sources under tests/ become the program NAME-tests and its tests, those under bench/ NAME-bench.
+function(qv_library name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;USES")
+  foreach(used IN LISTS arg_USES)
+    if(NOT TARGET ${used})
+      message(FATAL_ERROR "${name} may use only what stands above it in the list of rooms; ${used} does not")
+    endif()
+  endforeach()
+
+  set(sources ${arg_SOURCES})
+  set(tests ${arg_SOURCES})
+  set(benchmarks ${arg_SOURCES})
+  list(FILTER sources EXCLUDE REGEX "^(tests|bench)/")
+  list(FILTER tests INCLUDE REGEX "^tests/")
+  list(FILTER benchmarks INCLUDE REGEX "^bench/")
+
+  add_library(${name} STATIC ${sources})
+  target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR}/..)
+  target_link_libraries(${name} PUBLIC ${arg_USES})
+
+  if(tests)
+    qv_tests(${name}-tests SOURCES ${tests} USES ${name})
+  endif()
+  if(benchmarks)
+    add_executable(${name}-bench ${benchmarks})
+    target_link_libraries(${name}-bench PRIVATE ${name} qv-demo-writers benchmark::benchmark_main)
+  endif()
+endfunction()
+
+# qv_tests(NAME SOURCES ... USES ...): a test program. Any test may build its inputs with the demo game's writers.
+function(qv_tests name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;USES")
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_USES} qv-demo-writers GTest::gmock GTest::gtest_main)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST)
+endfunction()
+
+# qv_program(NAME SOURCES ... USES ...): a program; it lands at the top of the build folder.
+function(qv_program name)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;USES")
+  add_executable(${name} ${arg_SOURCES})
+  target_link_libraries(${name} PRIVATE ${arg_USES})
+endfunction()
