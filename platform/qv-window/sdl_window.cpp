@@ -1,0 +1,208 @@
+#include <SDL.h>
+#include <SDL_syswm.h>
+
+#include <chrono>
+#include <set>
+#include <thread>
+#include <utility>
+
+#include "qv-window/sdl_subsystem.hpp"
+#include "qv-window/window.hpp"
+
+namespace qv_window {
+
+namespace {
+
+std::optional<Key> key_of(SDL_Scancode scan_code) {
+    switch (scan_code) {
+#define QV_KEY(name, scan_code)    \
+    case SDL_SCANCODE_##scan_code: \
+        return Key::name;
+#include "qv-window/key_list.inc"
+        // Some keyboards and systems report these keys under a second number.
+        case SDL_SCANCODE_NONUSHASH:
+            return Key::Backslash;
+        case SDL_SCANCODE_MENU:
+            return Key::ContextMenu;
+        case SDL_SCANCODE_AUDIOMUTE:
+            return Key::AudioVolumeMute;
+        default:
+            return std::nullopt;
+    }
+}
+
+Size pixel_size(SDL_Window* window) {
+    int width = 0, height = 0;
+    SDL_GetWindowSizeInPixels(window, &width, &height);
+    return {static_cast<std::uint32_t>(width), static_cast<std::uint32_t>(height)};
+}
+
+// Window systems that scale count in larger units than pixels.
+void set_pixel_size(SDL_Window* window, Size wanted) {
+    int width = 0, height = 0;
+    SDL_GetWindowSize(window, &width, &height);
+    const Size pixels = pixel_size(window);
+    if (pixels.width == 0 || pixels.width == static_cast<std::uint32_t>(width)) return;
+    const double units_per_pixel = double(width) / pixels.width;
+    SDL_SetWindowSize(window, int(wanted.width * units_per_pixel), int(wanted.height * units_per_pixel));
+}
+
+class SdlWindow final : public Window {
+public:
+    SdlWindow(SDL_Window* window, bool& redraw_requested) : window_(window), redraw_requested_(redraw_requested) {}
+    ~SdlWindow() override { SDL_DestroyWindow(window_); }
+    SdlWindow(const SdlWindow&) = delete;
+    SdlWindow& operator=(const SdlWindow&) = delete;
+
+    Size inner_size() const override { return pixel_size(window_); }
+    void request_redraw() override { redraw_requested_ = true; }
+
+    NativeHandle native_handle() const override {
+        SDL_SysWMinfo info;
+        SDL_VERSION(&info.version);
+        if (!SDL_GetWindowWMInfo(window_, &info)) return {};
+        switch (info.subsystem) {
+#ifdef SDL_VIDEO_DRIVER_X11
+            case SDL_SYSWM_X11:
+                return XlibHandle{info.info.x11.display, info.info.x11.window};
+#endif
+#ifdef SDL_VIDEO_DRIVER_WAYLAND
+            case SDL_SYSWM_WAYLAND:
+                return WaylandHandle{info.info.wl.display, info.info.wl.surface};
+#endif
+#ifdef SDL_VIDEO_DRIVER_WINDOWS
+            case SDL_SYSWM_WINDOWS:
+                return WindowsHandle{info.info.win.hinstance, info.info.win.window};
+#endif
+            default:
+                return {};
+        }
+    }
+
+    std::optional<Monitor> monitor() const override {
+        const int display = SDL_GetWindowDisplayIndex(window_);
+        if (display < 0) return std::nullopt;
+        const char* name = SDL_GetDisplayName(display);
+        Monitor monitor{name ? name : "", std::nullopt};
+        SDL_DisplayMode mode;
+        // 0 and 1 hertz both stand for "whatever the hardware does".
+        if (SDL_GetCurrentDisplayMode(display, &mode) == 0 && mode.refresh_rate > 1) {
+            monitor.refresh_rate = static_cast<std::uint32_t>(mode.refresh_rate) * 1000;
+        }
+        return monitor;
+    }
+
+private:
+    SDL_Window* window_;
+    bool& redraw_requested_;
+};
+
+class SdlEventLoop final : public EventLoop {
+public:
+    bool has_display() const { return video_.runs(); }
+
+    std::expected<std::unique_ptr<Window>, Error> create_window(const WindowOptions& options) override {
+        const Size size = options.inner_size.value_or(Size{1280, 720});
+        Uint32 flags = SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
+        if (options.fullscreen) flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+        SDL_Window* window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
+                                              int(size.width), int(size.height), flags);
+        if (!window) return std::unexpected(Error{SDL_GetError()});
+        if (!options.fullscreen) set_pixel_size(window, size);
+        inner_size_ = pixel_size(window);
+        return std::make_unique<SdlWindow>(window, redraw_requested_);
+    }
+
+    void run(Handler& handler) override {
+        exiting_ = false;
+        handler.resumed(*this);
+        while (!exiting_) {
+            deliver_events(handler);
+            if (exiting_) break;
+            if (std::exchange(redraw_requested_, false)) {
+                handler.redraw_requested(*this);
+            } else {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        }
+    }
+
+    void exit() override { exiting_ = true; }
+
+private:
+    // Takes the window's own events only: those of the gamepads wait in the same queue for qv-gamepad.
+    void deliver_events(Handler& handler) {
+        SDL_PumpEvents();
+        SDL_Event event;
+        while (!exiting_ && SDL_PeepEvents(&event, 1, SDL_GETEVENT, SDL_FIRSTEVENT, SDL_JOYAXISMOTION - 1) > 0) {
+            deliver(event, handler);
+        }
+        SDL_FlushEvents(SDL_FINGERDOWN, SDL_LASTEVENT);
+    }
+
+    void deliver(const SDL_Event& event, Handler& handler) {
+        switch (event.type) {
+            case SDL_QUIT:
+                handler.close_requested(*this);
+                break;
+            case SDL_KEYDOWN:
+                press(event.key.keysym.scancode, handler);
+                break;
+            case SDL_KEYUP:
+                release(event.key.keysym.scancode, handler);
+                break;
+            case SDL_WINDOWEVENT:
+                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) resize(event.window.windowID, handler);
+                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) release_all(handler);
+                break;
+            default:
+                break;
+        }
+    }
+
+    void press(SDL_Scancode scan_code, Handler& handler) {
+        const auto key = key_of(scan_code);
+        if (!key) return;
+        held_keys_.insert(*key);
+        handler.key_changed(*key, true);
+    }
+
+    void release(SDL_Scancode scan_code, Handler& handler) {
+        const auto key = key_of(scan_code);
+        if (key && held_keys_.erase(*key) > 0) handler.key_changed(*key, false);
+    }
+
+    void release_all(Handler& handler) {
+        for (const Key key : std::exchange(held_keys_, {})) handler.key_changed(key, false);
+    }
+
+    void resize(Uint32 window_id, Handler& handler) {
+        SDL_Window* window = SDL_GetWindowFromID(window_id);
+        if (!window || pixel_size(window) == inner_size_) return;
+        inner_size_ = pixel_size(window);
+        handler.resized(inner_size_);
+    }
+
+    SdlSubsystem video_{SDL_INIT_VIDEO};
+    std::set<Key> held_keys_;
+    Size inner_size_;  // as the handler knows it
+    bool redraw_requested_ = false;
+    bool exiting_ = false;
+};
+
+}  // namespace
+
+std::expected<std::unique_ptr<EventLoop>, Error> open_event_loop() {
+#ifndef _WIN32
+    // Where neither answers, SDL would make do with windows that nobody can see.
+    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11,wayland", SDL_HINT_DEFAULT);
+#endif
+    SDL_SetHint(SDL_HINT_WINDOWS_DPI_AWARENESS, "permonitorv2");  // sizes in true pixels
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");                // Ctrl-C ends the program also while it loads
+    auto loop = std::make_unique<SdlEventLoop>();
+    if (!loop->has_display()) return std::unexpected(Error{SDL_GetError()});
+    SDL_StopTextInput();  // an input method would swallow keys
+    return loop;
+}
+
+}  // namespace qv_window
