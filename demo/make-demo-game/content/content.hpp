@@ -1,0 +1,13 @@
+#pragma once
+
+#include "make-demo-game/game.hpp"
+
+// The demo game's content, one subject per source file. A new subject is a new source with a function here, and takes
+// its place in the list in main.cpp.
+namespace demo {
+
+void add_about(Game& game);
+void add_car(Game& game);
+void add_level(Game& game);
+
+}  // namespace demo

@@ -1,0 +1,64 @@
+#include "make-demo-game/game.hpp"
+
+#include <fstream>
+#include <set>
+#include <stdexcept>
+
+namespace demo {
+
+namespace {
+
+std::string level_folder(const std::string& level) {
+    return "data/environments/levels/" + level;
+}
+
+Bytes archive_with_list(const std::string& archive_path, const std::vector<ArchiveEntry>& entries) {
+    if (entries.empty()) return archive::write({});
+    std::vector<ArchiveEntry> all = {{"contents.txt", {}, Packing::lzss}};
+    all.insert(all.end(), entries.begin(), entries.end());
+
+    std::string list;
+    std::set<std::uint32_t> hashes;
+    for (const ArchiveEntry& entry : all) {
+        if (!hashes.insert(archive::path_hash(entry.path)).second) {
+            throw std::runtime_error(archive_path + " has two entries under the hash of " + entry.path);
+        }
+        list += entry.path + "\n";
+    }
+    all.front().contents = to_bytes(list);
+    return archive::write(all);
+}
+
+// Written beside its old self and renamed over it, so that a running game never reads half a file.
+void write_file(const std::filesystem::path& path, const Bytes& bytes) {
+    std::filesystem::create_directories(path.parent_path());
+    std::filesystem::path unfinished = path;
+    unfinished += ".new";
+    std::ofstream file(unfinished, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    if (!file) throw std::runtime_error("cannot write " + unfinished.string());
+    std::filesystem::rename(unfinished, path);
+}
+
+}  // namespace
+
+std::string level_archive(const std::string& level) {
+    return level_folder(level) + "/" + level + ".ark";
+}
+
+std::string static_sector_archive(const std::string& level) {
+    return level_folder(level) + "/sectors/" + level + ".static.ark";
+}
+
+std::string stream_sector_archive(const std::string& level) {
+    return level_folder(level) + "/sectors/" + level + ".stream.ark";
+}
+
+void write_game(const Game& game, const std::filesystem::path& folder) {
+    for (const auto& [path, entries] : game.archives) write_file(folder / path, archive_with_list(path, entries));
+    for (const auto& [path, bytes] : game.files) write_file(folder / path, bytes);
+    std::filesystem::create_directories(folder / "data/movies");  // the menus want the folder even without movies
+}
+
+}  // namespace demo
