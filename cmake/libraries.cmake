@@ -14,8 +14,9 @@ include(GoogleTest)
 enable_testing()
 
 # The same inputs give the same bytes on every machine: no fused or reordered floating point.
-# (-Wno-restrict: g++ 12 takes joined texts for overlapping memory.)
-add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror -Wno-restrict -ffp-contract=off)
+# (g++ 12 takes joined texts for overlapping memory, and fields left to their defaults for forgotten ones.)
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror -Wno-restrict -Wno-missing-field-initializers
+                    -ffp-contract=off)
 if(QV_CHECKED)
   add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
