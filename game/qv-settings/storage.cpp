@@ -1,0 +1,79 @@
+#include "qv-settings/storage.hpp"
+
+#include <fmt/format.h>
+
+#include <span>
+#include <system_error>
+
+#include "qv-base/byte_cursor.hpp"
+#include "qv-base/files.hpp"
+#include "qv-base/text.hpp"
+
+namespace qv_settings {
+namespace {
+
+// The original game keeps its saves below a folder of this name.
+constexpr std::string_view original_save_folder = "velmora";
+
+std::unexpected<std::string> failure(const std::filesystem::path& path, const std::error_code& error) {
+    return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error.message()));
+}
+
+bool holds_unreadable_text(const std::filesystem::path& path) {
+    const auto bytes = qv_base::read_file(path);
+    return bytes && !qv_base::is_utf8(qv_base::text_of(*bytes));
+}
+
+}  // namespace
+
+std::optional<std::filesystem::path> storage::config_dir(const Environment& environment) {
+    const auto folder = [&](const char* variable) {
+        auto value = environment(variable);
+        return value && !value->empty() ? std::optional(qv_base::path_from_utf8(*value)) : std::nullopt;
+    };
+    if (const auto config = folder("XDG_CONFIG_HOME")) return *config / "quorzen-port";
+    if (const auto config = folder("APPDATA")) return *config / "quorzen-port";
+    if (const auto home = folder("HOME")) return *home / ".config" / "quorzen-port";
+    return {};
+}
+
+std::optional<FileStorage> FileStorage::from_env(const Environment& environment) {
+    const auto folder = storage::config_dir(environment);
+    if (!folder) return {};
+    return FileStorage(*folder / "quorzen-port.ini");
+}
+
+std::optional<std::string> FileStorage::load() {
+    const auto bytes = qv_base::read_file(path_);
+    if (!bytes) return {};
+    const auto text = qv_base::text_of(*bytes);
+    if (!qv_base::is_utf8(text)) return {};
+    return std::string(text);
+}
+
+std::expected<void, std::string> FileStorage::store(std::string_view text) {
+    if (qv_base::ascii_lower(qv_base::utf8_from_path(path_)).contains(original_save_folder)) {
+        return std::unexpected("refusing to write inside the original game's save folder");
+    }
+    std::error_code error;
+    if (const auto folder = path_.parent_path(); !folder.empty()) {
+        std::filesystem::create_directories(folder, error);
+        if (error) return failure(folder, error);
+    }
+    if (holds_unreadable_text(path_)) {
+        auto kept = path_;
+        kept += ".bak";
+        std::filesystem::copy_file(path_, kept, std::filesystem::copy_options::overwrite_existing, error);
+        if (error) return failure(kept, error);
+    }
+    const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));
+    if (!written) return failure(path_, written.error());
+    return {};
+}
+
+Settings::Read storage::load(Storage& storage) {
+    const auto text = storage.load();
+    return text ? Settings::parse(*text) : Settings::Read{};
+}
+
+}  // namespace qv_settings
