@@ -1,0 +1,169 @@
+#include "pad-input/pads.hpp"
+
+#include <optional>
+#include <utility>
+
+namespace qv_pad {
+namespace {
+
+using qv_engine::PadAxis;
+using qv_engine::PadButton;
+using qv_engine::PadEvent;
+using qv_gamepad::Control;
+using qv_gamepad::EventKind;
+using qv_settings::RawEvent;
+using qv_settings::RawKey;
+
+constexpr float dpad_pressed = 0.5f;
+
+std::optional<PadButton> button_of(Control control) {
+    switch (control) {
+        case Control::south:
+            return qv_engine::South;
+        case Control::east:
+            return qv_engine::East;
+        case Control::west:
+            return qv_engine::West;
+        case Control::north:
+            return qv_engine::North;
+        case Control::left_shoulder:
+            return qv_engine::LeftShoulder;
+        case Control::right_shoulder:
+            return qv_engine::RightShoulder;
+        case Control::select:
+            return qv_engine::Select;
+        case Control::start:
+            return qv_engine::Start;
+        case Control::left_stick_press:
+            return qv_engine::LeftStickPress;
+        case Control::right_stick_press:
+            return qv_engine::RightStickPress;
+        case Control::dpad_up:
+            return qv_engine::DpadUp;
+        case Control::dpad_down:
+            return qv_engine::DpadDown;
+        case Control::dpad_left:
+            return qv_engine::DpadLeft;
+        case Control::dpad_right:
+            return qv_engine::DpadRight;
+        default:
+            return {};
+    }
+}
+
+std::optional<PadAxis> axis_of(Control control) {
+    switch (control) {
+        case Control::left_stick_x:
+            return PadAxis::LeftX;
+        case Control::left_stick_y:
+            return PadAxis::LeftY;
+        case Control::right_stick_x:
+            return PadAxis::RightX;
+        case Control::right_stick_y:
+            return PadAxis::RightY;
+        case Control::left_trigger:
+            return PadAxis::LeftTrigger;
+        case Control::right_trigger:
+            return PadAxis::RightTrigger;
+        default:
+            return {};
+    }
+}
+
+// What an event changes on a standard pad: buttons, an axis, or nothing. A d-pad axis moves two buttons.
+template <class OnButton, class OnAxis>
+void visit_changes(const qv_gamepad::Event& event, OnButton on_button, OnAxis on_axis) {
+    switch (event.kind) {
+        case EventKind::pressed:
+        case EventKind::released:
+            if (const auto button = button_of(event.control)) on_button(*button, event.kind == EventKind::pressed);
+            break;
+        case EventKind::button_value:
+        case EventKind::axis_value:
+            if (event.control == Control::dpad_x) {
+                on_button(qv_engine::DpadLeft, event.value <= -dpad_pressed);
+                on_button(qv_engine::DpadRight, event.value >= dpad_pressed);
+            } else if (event.control == Control::dpad_y) {
+                on_button(qv_engine::DpadDown, event.value <= -dpad_pressed);
+                on_button(qv_engine::DpadUp, event.value >= dpad_pressed);
+            } else if (const auto axis = axis_of(event.control)) {
+                on_axis(*axis, event.value);
+            }
+            break;
+        case EventKind::connected:
+        case EventKind::disconnected:
+            break;
+    }
+}
+
+std::optional<RawEvent> native_event(const qv_gamepad::Event& event) {
+    switch (event.kind) {
+        case EventKind::pressed:
+            return RawEvent{RawKey::button(event.code), event.pad, 1};
+        case EventKind::released:
+            return RawEvent{RawKey::button(event.code), event.pad, 0};
+        case EventKind::button_value:
+        case EventKind::axis_value:
+            return RawEvent{RawKey::axis(event.code), event.pad, event.value};
+        default:
+            return {};
+    }
+}
+
+}  // namespace
+
+std::vector<qv_settings::PadInfo> info(qv_gamepad::Gamepads& gamepads) {
+    std::vector<qv_settings::PadInfo> pads;
+    for (auto& pad : gamepads.pads()) {
+        pads.push_back({.name = std::move(pad.name), .id = pad.id, .vendor = pad.vendor, .product = pad.product});
+    }
+    return pads;
+}
+
+std::vector<PadEvent> translate(const qv_gamepad::Event& event) {
+    if (event.kind == EventKind::connected) return {{event.pad, PadEvent::Connected{}}};
+    if (event.kind == EventKind::disconnected) return {{event.pad, PadEvent::Disconnected{}}};
+    std::vector<PadEvent> events;
+    visit_changes(
+        event,
+        [&](PadButton button, bool pressed) {
+            events.push_back({event.pad, PadEvent::Button{qv_engine::mask_of(button), pressed}});
+        },
+        [&](PadAxis axis, float value) {
+            events.push_back({event.pad, PadEvent::Axis{axis, value}});
+        });
+    return events;
+}
+
+std::vector<RawEvent> std_events(const qv_gamepad::Event& event) {
+    std::vector<RawEvent> events;
+    visit_changes(
+        event,
+        [&](PadButton button, bool pressed) {
+            events.push_back({RawKey::button(button), event.pad, pressed ? 1.0f : 0.0f});
+        },
+        [&](PadAxis axis, float value) {
+            events.push_back({RawKey::axis(std::to_underlying(axis)), event.pad, value});
+        });
+    return events;
+}
+
+Pumped pump_full(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input,
+                 const std::function<bool(std::uint32_t pad)>& is_routed) {
+    Pumped pumped;
+    for (const auto& event : gamepads.take_events()) {
+        if (const auto native = native_event(event)) pumped.native.push_back(*native);
+        if (event.kind == EventKind::connected) pumped.connected.push_back(event.pad);
+        if (event.kind == EventKind::disconnected) pumped.disconnected.push_back(event.pad);
+        for (auto& standard : std_events(event)) pumped.standard.push_back(std::move(standard));
+        if (is_routed(event.pad)) continue;
+        for (const auto& change : translate(event)) input.push(change);
+    }
+    return pumped;
+}
+
+void pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input) {
+    pump_full(gamepads, input, [](std::uint32_t) { return false; });
+}
+
+}  // namespace qv_pad

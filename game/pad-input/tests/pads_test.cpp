@@ -1,0 +1,52 @@
+#include "pad-input/pads.hpp"
+
+#include <gtest/gtest.h>
+
+#include "qv-gamepad/scripted.hpp"
+
+namespace qv_pad {
+namespace {
+
+using qv_engine::PadEvent;
+using qv_gamepad::Control;
+using qv_gamepad::EventKind;
+
+TEST(PadTranslation, GivesTheChangesOfAStandardPad) {
+    const struct {
+        qv_gamepad::Event event;
+        std::vector<PadEvent> events;
+    } cases[] = {
+        {{EventKind::pressed, 4, Control::west}, {{4, PadEvent::Button{4, true}}}},
+        {{EventKind::axis_value, 4, Control::dpad_x, 0, -1},
+         {{4, PadEvent::Button{4096, true}}, {4, PadEvent::Button{8192, false}}}},
+        {{EventKind::axis_value, 4, Control::dpad_x, 0, 0},
+         {{4, PadEvent::Button{4096, false}}, {4, PadEvent::Button{8192, false}}}},
+        {{EventKind::axis_value, 4, Control::left_stick_y, 0, 0.5f},
+         {{4, PadEvent::Axis{qv_engine::PadAxis::LeftY, 0.5f}}}},
+        {{EventKind::pressed, 4, Control::right_trigger}, {}},  // its value tells it
+        {{EventKind::button_value, 4, Control::right_trigger, 0, 0.7f},
+         {{4, PadEvent::Axis{qv_engine::PadAxis::RightTrigger, 0.7f}}}},
+        {{EventKind::pressed, 4, Control::mode}, {}},
+    };
+    for (const auto& [event, events] : cases) {
+        EXPECT_EQ(translate(event), events) << static_cast<int>(event.control);
+        EXPECT_EQ(std_events(event).size(), events.size());
+    }
+}
+
+TEST(PadTranslation, KeepsRoutedPadsOutOfTheInput) {
+    qv_gamepad::ScriptedGamepads gamepads;
+    gamepads.connect({.name = "free", .id = 1});
+    gamepads.connect({.name = "routed", .id = 2});
+    for (const std::uint32_t pad : {1, 2}) gamepads.send({EventKind::pressed, pad, Control::south, 65540});
+    qv_engine::EventInput input;
+    const auto pumped = pump_full(gamepads, input, [](std::uint32_t pad) { return pad == 2; });
+    EXPECT_EQ(input.poll().pads, std::vector<qv_engine::Pad>{{.buttons = 1}});
+    EXPECT_EQ(pumped.connected, (std::vector<std::uint32_t>{1, 2}));
+    ASSERT_EQ(pumped.native.size(), 2u);
+    EXPECT_EQ(pumped.native[1].key, qv_settings::RawKey::button(65540));
+    EXPECT_EQ(pumped.standard[1].key, qv_settings::RawKey::button(0));
+}
+
+}  // namespace
+}  // namespace qv_pad
