@@ -14,8 +14,9 @@
 const char* __lsan_default_suppressions() {
     return "leak:__interceptor_calloc\n";
 }
+// A driver's thread may be ending while the checker looks at it, so thread-local memory is left alone.
 const char* __lsan_default_options() {
-    return "print_suppressions=0";
+    return "print_suppressions=0:use_tls=0";
 }
 #endif
 

@@ -1,0 +1,89 @@
+#include "qv-render/overlay.hpp"
+
+#include <utility>
+
+#include "qv-base/fatal.hpp"
+
+namespace qv_render {
+namespace {
+
+constexpr const char* overlay_shader = R"(
+@group(0) @binding(0) var samp: sampler;
+@group(0) @binding(1) var layer: texture_2d<f32>;
+
+struct Corner {
+    @builtin(position) position: vec4f,
+    @location(0) uv: vec2f,
+}
+
+// One triangle that covers the whole target.
+@vertex fn vs(@builtin(vertex_index) i: u32) -> Corner {
+    let p = vec2f(f32((i << 1) & 2), f32(i & 2)) * 2.0 - 1.0;
+    return Corner(vec4f(p, 0.0, 1.0), vec2f(p.x * 0.5 + 0.5, 0.5 - p.y * 0.5));
+}
+
+@fragment fn fs(in: Corner) -> @location(0) vec4f { return textureSampleLevel(layer, samp, in.uv, 0.0); }
+)";
+
+constexpr qv_gpu::BlendEquation keep_target{.source = qv_gpu::BlendFactor::Zero, .target = qv_gpu::BlendFactor::One};
+constexpr qv_gpu::Blend cover{.color = {.target = qv_gpu::BlendFactor::OneMinusSourceAlpha}, .alpha = keep_target};
+constexpr qv_gpu::Blend add_light{.color = {.target = qv_gpu::BlendFactor::One}, .alpha = keep_target};
+
+}  // namespace
+
+std::expected<Overlay, std::string> Overlay::create(const qv_gpu::Device& device, qv_gpu::TextureFormat target) {
+    using namespace qv_gpu;
+    const auto shader = device.create_shader_module("overlay.wgsl", overlay_shader);
+    if (!shader) return std::unexpected(shader.error().text);
+
+    Overlay overlay;
+    overlay.group_layout_ = device.create_bind_group_layout(
+        "overlay", {{0, ShaderStages::Fragment, SamplerSlot{}}, {1, ShaderStages::Fragment, TextureSlot{}}});
+    overlay.sampler_ = device.create_sampler({.label = "overlay"});
+    const auto layout = device.create_pipeline_layout("overlay", {&overlay.group_layout_});
+    const auto create_pipeline = [&](const char* label, const Blend& blend) {
+        return device.create_render_pipeline({.label = label,
+                                              .layout = &layout,
+                                              .vertex = {.module = &*shader, .function = "vs"},
+                                              .fragment = ShaderEntry{.module = &*shader, .function = "fs"},
+                                              .targets = {{.format = target, .blend = blend}}});
+    };
+    auto over = create_pipeline("overlay_over", cover);
+    if (!over) return std::unexpected(over.error().text);
+    auto add = create_pipeline("overlay_add", add_light);
+    if (!add) return std::unexpected(add.error().text);
+    overlay.over_ = std::move(*over);
+    overlay.add_ = std::move(*add);
+    return overlay;
+}
+
+Overlay::Layer Overlay::create_layer(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height) const {
+    Layer layer{.texture = device.create_texture({.label = "overlay_layer", .width = width, .height = height})};
+    layer.group =
+        device.create_bind_group("overlay_layer", group_layout_, {{0, &sampler_}, {1, &layer.texture.view()}});
+    return layer;
+}
+
+void Overlay::upload(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height,
+                     std::span<const std::byte> over, std::span<const std::byte> add) {
+    const auto size = std::uint64_t{width} * height * 4;
+    if (over.size() != size || add.size() != size) qv_base::fatal("overlay pictures of the wrong size");
+    if (!layers_ || layers_->over.texture.width() != width || layers_->over.texture.height() != height) {
+        layers_ = Layers{create_layer(device, width, height), create_layer(device, width, height)};
+    }
+    device.write_texture(layers_->over.texture, over);
+    device.write_texture(layers_->add.texture, add);
+}
+
+void Overlay::draw(qv_gpu::CommandEncoder& encoder, const qv_gpu::TextureView& target) const {
+    if (!layers_) return;
+    auto pass = encoder.begin_pass({.label = "overlay", .colors = {{.view = &target}}});
+    pass.set_pipeline(over_);
+    pass.set_bind_group(0, layers_->over.group);
+    pass.draw(3);
+    pass.set_pipeline(add_);
+    pass.set_bind_group(0, layers_->add.group);
+    pass.draw(3);
+}
+
+}  // namespace qv_render

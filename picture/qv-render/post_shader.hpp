@@ -1,0 +1,7 @@
+#pragma once
+
+namespace qv_render {
+
+extern const char* const post_shader;  // WGSL: all passes of the post-processing
+
+}  // namespace qv_render

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+// What the standard library does not tell of the process and its machine. All texts are UTF-8.
+namespace qv_system {
+
+// The arguments after the program's name. Call it first: it also lets the console show UTF-8.
+std::vector<std::string> arguments(int count, char** values);
+
+std::optional<std::filesystem::path> executable_path();
+
+std::optional<std::string> environment(const std::string& name);  // nothing when unset
+std::vector<std::pair<std::string, std::string>> environment_variables();  // in the system's order
+
+const char* operating_system();  // "linux", "windows"
+std::string back_trace();        // of the calling thread, one call a line
+
+// Tells the processor that the thread only waits.
+void pause_hint();
+
+}  // namespace qv_system

@@ -1,0 +1,22 @@
+#include "qv-system/system.hpp"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace qv_system {
+namespace {
+
+TEST(System, KnowsItsProgramAndItsEnvironment) {
+    ASSERT_TRUE(executable_path());
+    EXPECT_EQ(executable_path()->stem(), "qv-system-tests");
+    const auto variables = environment_variables();
+    ASSERT_FALSE(variables.empty());
+    EXPECT_TRUE(std::ranges::any_of(variables, [](const auto& entry) { return entry.first == "PATH"; }));
+    EXPECT_TRUE(environment("PATH"));
+    EXPECT_FALSE(environment("QV_NOBODY_SETS_THIS"));
+    EXPECT_FALSE(back_trace().empty());
+}
+
+}  // namespace
+}  // namespace qv_system
