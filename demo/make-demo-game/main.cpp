@@ -12,6 +12,10 @@ constexpr void (*subjects[])(demo::Game&) = {
     demo::add_about,
     demo::add_car,
     demo::add_level,
+    demo::add_powerplays,
+    demo::add_collision,
+    demo::add_textures,
+    demo::add_models,
 };
 
 }  // namespace

@@ -89,6 +89,11 @@ ParameterGroup drift() {
              {"RearLatSlipToApplyDampening", 10}}};
 }
 
+// A drifting car is held to this speed sideways: without it a slide would end at once.
+ParameterGroup side_speed() {
+    return {"Drift/Side Speed", {{"AtSpeedToMaxSideSpeed", Curve{"AtSpeed", "MaxSideSpeed", {60, 60}, 150}}}};
+}
+
 // A change of speed, in mph, that wrecks the car.
 ParameterGroup crash_criterion() {
     return {"Collision/CrashCriterion",
@@ -115,6 +120,7 @@ Bytes handling() {
         steering(),
         oversteer(),
         drift(),
+        side_speed(),
         {"HighSpeedEffects", {{"mHighSpeedMPH", 100}, {"mTimeAtHighSpeedForFullScale", 1}}},
         crash_criterion(),
     };

@@ -9,5 +9,9 @@ namespace demo {
 void add_about(Game& game);
 void add_car(Game& game);
 void add_level(Game& game);
+void add_powerplays(Game& game);
+void add_collision(Game& game);
+void add_textures(Game& game);
+void add_models(Game& game);
 
 }  // namespace demo

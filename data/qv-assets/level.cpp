@@ -1,0 +1,147 @@
+#include "qv-assets/level.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qv_assets::level {
+
+namespace {
+
+using ark::ArkEntry;
+using ark::ArkSource;
+
+// Not-a-number gives way to the other side.
+std::optional<model::Box> box_around(const std::vector<model::Bound>& bounds) {
+    if (bounds.empty()) return std::nullopt;
+    model::Box whole = bounds.front().box;
+    for (const model::Bound& bound : bounds) {
+        for (std::size_t axis = 0; axis < 3; ++axis) {
+            whole.minimum[axis] = std::fmin(whole.minimum[axis], bound.box.minimum[axis]);
+            whole.maximum[axis] = std::fmax(whole.maximum[axis], bound.box.maximum[axis]);
+        }
+    }
+    return whole;
+}
+
+class Builder {
+public:
+    Builder(const ArkSource& textures, const ArkSource& models, const ArkSource& streams)
+        : textures_(textures), models_(models), streams_(streams) {}
+
+    Manifest run() {
+        find_models();
+        sort_streams();
+        find_textures();
+        give_textures_their_streams();
+        return std::move(manifest_);
+    }
+
+private:
+    void find_models();
+    void sort_streams();
+    void find_textures();
+    void add_container(const ArkEntry& entry);
+    void give_textures_their_streams();
+
+    const ArkSource& textures_;
+    const ArkSource& models_;
+    const ArkSource& streams_;
+
+    Manifest manifest_;
+    std::set<std::uint32_t> companions_;          // entries that hold a model's buffers
+    std::vector<std::uint32_t> streamed_images_;  // in table order
+    std::vector<std::size_t> second_halves_;      // textures that want one of those, by their place in the manifest
+};
+
+void Builder::find_models() {
+    for (const ArkEntry& entry : models_.entries()) {
+        const auto contents = entry.stored > 0 ? models_.read(entry) : std::nullopt;
+        if (!contents) continue;
+        const auto parsed = model::Model::parse(*contents);
+        if (!parsed) {
+            manifest_.failures.emplace_back(entry.hash, parsed.error().text());
+            continue;
+        }
+        ModelRef found = {.hash = entry.hash,
+                          .location = parsed->stream_loc(*contents),
+                          .bounds = box_around(parsed->bounds),
+                          .materials = {},
+                          .passes = {},
+                          .node_count = parsed->nodes.size()};
+        const std::uint32_t companion = ark::stream_hash(entry.hash);
+        companions_.insert(companion);
+        found.companion_exists = found.location.where == model::StreamLocation::Where::Companion &&
+                                 ark::find(streams_.entries(), companion) != nullptr;
+        for (const model::Bound& bound : parsed->bounds) {
+            for (const model::PassRecord& pass : bound.passes) {
+                found.passes.insert(pass.pass);
+                for (const model::Member& member : pass.members) found.materials.insert(member.material);
+            }
+        }
+        manifest_.models.push_back(std::move(found));
+    }
+}
+
+// A streamed image is a DDS file behind its length. An entry of three words of which two are 0 holds no buffers but is
+// no stray either.
+void Builder::sort_streams() {
+    constexpr std::uint32_t head_size = 12;
+    for (const ArkEntry& entry : streams_.entries()) {
+        if (entry.stored == 0) continue;
+        const auto head = streams_.head(entry, head_size).value_or(std::vector<std::uint8_t>());
+        if (head.size() >= 8 && qv_base::text_of(head).substr(4, 4) == "DDS ") {
+            streamed_images_.push_back(entry.hash);
+            continue;
+        }
+        const bool is_empty_buffer =
+            head.size() == head_size && qv_base::load_u32(head.data()) == 0 && qv_base::load_u32(&head[8]) == 0;
+        if (!companions_.contains(entry.hash) && !is_empty_buffer) manifest_.stray.push_back(entry.hash);
+    }
+}
+
+void Builder::find_textures() {
+    constexpr std::uint32_t head_size = 64;
+    for (const ArkEntry& entry : textures_.entries()) {
+        const auto head = entry.stored > 0 ? textures_.head(entry, head_size) : std::nullopt;
+        if (!head) continue;
+        const ark::Kind kind = ark::sniff(*head);
+        manifest_.kinds.emplace_back(entry.hash, kind);
+        if (kind == ark::Kind::Sxet) add_container(entry);
+    }
+}
+
+void Builder::add_container(const ArkEntry& entry) {
+    const auto contents = textures_.read(entry);
+    if (!contents) return;
+    const auto sxet = texture::Sxet::parse(*contents);
+    if (!sxet) return;
+    for (std::size_t i = 0; i < sxet->entries.size(); ++i) {
+        const auto image = sxet->entry_image[i];
+        const bool has_name = image && *image < sxet->names.size();
+        if (sxet->is_streamed_half(i)) second_halves_.push_back(manifest_.textures.size());
+        manifest_.textures.push_back({.container = entry.hash,
+                                      .entry = static_cast<std::uint32_t>(i),
+                                      .words = sxet->entries[i],
+                                      .image = image,
+                                      .name = has_name ? std::optional(sxet->names[*image].second) : std::nullopt,
+                                      .stream_bin = {}});
+    }
+}
+
+// Nothing names a streamed image; they come in the order of the textures that want them.
+void Builder::give_textures_their_streams() {
+    for (std::size_t k = 0; k < second_halves_.size(); ++k) {
+        TextureRef& texture = manifest_.textures[second_halves_[k]];
+        texture.name = manifest_.textures[second_halves_[k] - 1].name;
+        if (k < streamed_images_.size()) texture.stream_bin = streamed_images_[k];
+    }
+    manifest_.halves_mismatch = !second_halves_.empty() && second_halves_.size() != streamed_images_.size();
+}
+
+}  // namespace
+
+Manifest Manifest::build(const ArkSource& textures, const ArkSource& models, const ArkSource& streams) {
+    return Builder(textures, models, streams).run();
+}
+
+}  // namespace qv_assets::level

@@ -1,0 +1,73 @@
+#include "qv-assets/level.hpp"
+
+#include <gmock/gmock.h>
+
+#include "writers/archive.hpp"
+#include "writers/models.hpp"
+#include "writers/textures.hpp"
+
+namespace {
+
+using demo::Bytes;
+using demo::archive::path_hash;
+using qv_assets::ark::Kind;
+using qv_assets::ark::MemArk;
+using qv_assets::level::Manifest;
+using testing::ElementsAre;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+Manifest build(const std::vector<demo::ArchiveEntry>& textures, const std::vector<demo::ArchiveEntry>& models,
+               const std::vector<demo::ArchiveEntry>& streams) {
+    const Bytes files[] = {demo::archive::write(textures), demo::archive::write(models), demo::archive::write(streams)};
+    return Manifest::build(*MemArk::create(files[0]), *MemArk::create(files[1]), *MemArk::create(files[2]));
+}
+
+TEST(LevelManifest, KnowsModelsAndTheirCompanions) {
+    demo::ModelPart wall = {.material = "brick"};
+    wall.box({0, 1, 0}, {2, 1, 3});
+    const auto streamed = demo::models::write_streamed({wall});
+    const Manifest manifest =
+        build({},
+              {{"near.model", demo::models::write({wall})},
+               {"far.model", streamed.model},
+               {"lost.model", streamed.model},
+               {"bad.model", demo::to_bytes("no model")}},
+              {{"far.model.stream", streamed.companion}, {"what.is.this", demo::to_bytes("twelve bytes and more")}});
+
+    ASSERT_EQ(manifest.models.size(), 3u);
+    for (const auto& model : manifest.models) {
+        const bool is_near = model.hash == path_hash("near.model");
+        EXPECT_EQ(model.location.where == qv_assets::model::StreamLocation::Where::InEntry, is_near);
+        EXPECT_EQ(model.companion_exists, model.hash == path_hash("far.model"));
+        EXPECT_THAT(model.materials, ElementsAre(demo::models::material_hash("brick")));
+        ASSERT_TRUE(model.bounds);
+        EXPECT_EQ(model.bounds->maximum, (qv_assets::model::Point{2, 2, 3}));
+    }
+    EXPECT_THAT(manifest.failures, ElementsAre(Pair(path_hash("bad.model"), "magic @0x0")));
+    EXPECT_THAT(manifest.stray, ElementsAre(path_hash("what.is.this")));
+}
+
+TEST(LevelManifest, GivesTexturesTheirFullSizeImages) {
+    const Bytes small = demo::textures::dds(demo::DdsHeader{}, Bytes(8));
+    demo::ByteBuilder streamed_image;
+    streamed_image.u32(static_cast<std::uint32_t>(small.size())).append(small);
+    const Bytes container =
+        demo::textures::streamed_container({{{5, "road", small}, small}, {{6, "wall", small}, small}}).container;
+    const Manifest manifest = build({{"level.textures", container}, {"a.txt", demo::to_bytes("text")}}, {},
+                                    {{"level.streamtex.000", streamed_image.bytes}});
+
+    EXPECT_THAT(manifest.kinds, UnorderedElementsAre(Pair(path_hash("level.textures"), Kind::Sxet),
+                                                     Pair(path_hash("a.txt"), Kind::Text)));
+    ASSERT_EQ(manifest.textures.size(), 4u);
+    EXPECT_EQ(manifest.textures[0].image, 0u);
+    EXPECT_EQ(manifest.textures[0].stream_bin, std::nullopt);
+    EXPECT_EQ(manifest.textures[1].name, "road");
+    EXPECT_EQ(manifest.textures[1].stream_bin, path_hash("level.streamtex.000"));
+    EXPECT_EQ(manifest.textures[3].name, "wall");
+    EXPECT_EQ(manifest.textures[3].stream_bin, std::nullopt);
+    EXPECT_TRUE(manifest.halves_mismatch);
+    EXPECT_TRUE(manifest.stray.empty());
+}
+
+}  // namespace

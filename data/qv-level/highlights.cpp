@@ -1,0 +1,47 @@
+#include "qv-level/highlights.hpp"
+
+#include "qv-level/fields.hpp"
+
+namespace qv_level::highlights {
+
+using read::Result;
+using xml::Node;
+
+namespace {
+
+constexpr xml::Field<HighlightTag> tag_fields[] = {
+    {"icon", &HighlightTag::icon},
+    {"id", &HighlightTag::id, "no id"},
+    {"idCRC", &HighlightTag::id_crc, "no idCRC"},
+    {"relative_transform", &HighlightTag::relative_transform},
+};
+
+constexpr xml::Field<HighlightTag> powerplay_fields[] = {
+    {"id", &HighlightTag::powerplay_id},
+    {"idCRC", &HighlightTag::powerplay_crc, "no Powerplay idCRC"},
+};
+
+constexpr xml::Field<HighlightTag> place_fields[] = {
+    {"transformation", &HighlightTag::transformation, "no transformation"},
+};
+
+Result<HighlightTag> read_tag(const Node& node) {
+    const Node* powerplay = node.child("Powerplay");
+    if (!powerplay) return std::unexpected(read::Error{"no Powerplay", 0});
+    HighlightTag tag;
+    const auto read = xml::read_fields(node, tag_fields, tag)
+                          .and_then([&] { return xml::read_fields(*powerplay, powerplay_fields, tag); })
+                          .and_then([&] { return xml::read_fields(node, place_fields, tag); });
+    if (!read) return std::unexpected(read.error());
+    return tag;
+}
+
+}  // namespace
+
+Result<std::vector<HighlightTag>> parse(std::span<const std::uint8_t> file) {
+    const auto root = xml::parse(file);
+    if (!root) return std::unexpected(root.error());
+    return xml::read_children<HighlightTag>(*root, "HighlightTag", read_tag);
+}
+
+}  // namespace qv_level::highlights

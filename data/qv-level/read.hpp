@@ -1,0 +1,15 @@
+#pragma once
+
+#include "qv-base/byte_cursor.hpp"
+
+// What the readers of a level's files have in common: the cursor of the binary ones, and the error of all. Readers of
+// XML report what an element lacks at offset 0.
+namespace qv_level::read {
+
+using Reader = qv_base::ByteCursor;
+using Error = qv_base::ByteError;
+
+template <typename T>
+using Result = std::expected<T, Error>;
+
+}  // namespace qv_level::read

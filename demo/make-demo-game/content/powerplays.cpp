@@ -1,0 +1,54 @@
+#include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/track.hpp"
+#include "writers/powerplay.hpp"
+
+namespace demo {
+
+namespace {
+
+constexpr const char* tank = "gas_tank";
+constexpr const char* tank_timeline = "powerplays/gas_tank";
+
+// A gas tank beside the far straight blows up and endangers the road next to it.
+Point tank_position() {
+    const RoadNode& node = road()[9];  // in the middle of that straight
+    Point position = node.position;
+    const Point right = right_of(node.heading);
+    for (std::size_t i = 0; i < 3; ++i) position[i] -= right[i] * (road_width / 2 + 5);
+    return position;
+}
+
+powerplay::Timeline blast() {
+    const XmlElement reach("HalfExtents", {{"X", "15"}, {"Y", "10"}, {"Z", "15"}});
+    return {.id = tank,
+            .seconds = 3,
+            .effects = {{.name = "blast", .type = 9, .start = 0.5f, .end = 1},
+                        {.name = "danger",
+                         .type = 13,
+                         .start = 0,
+                         .end = 1.5f,
+                         .more = {powerplay::matrix("Transform", {}), reach}}}};
+}
+
+}  // namespace
+
+void add_powerplays(Game& game) {
+    const std::string level = first_level;
+    const std::string folder = "environments/levels/" + level + "/";
+    auto& archive = game.archives["data/powerplays.ark"];
+    archive.push_back(
+        {folder + "subtracks/a/" + level + ".powerplays",
+         powerplay::definitions(
+             {{.id = tank, .title = "Gas tank", .position = tank_position(), .timelines = {tank_timeline}}})});
+    archive.push_back({folder + level + "_powerplayinfo.dat", powerplay::placed_models({})});
+    archive.push_back({std::string(tank_timeline) + ".xml", powerplay::timeline(blast())});
+
+    game.archives[level_archive(level)].push_back(
+        {"subtracks/a/" + level + ".triggers", powerplay::triggers({{.id = "gas_tank_trigger",
+                                                                     .powerplay = tank,
+                                                                     .timelines = {tank_timeline},
+                                                                     .position = tank_position(),
+                                                                     .scale = 60}})});
+}
+
+}  // namespace demo

@@ -1,0 +1,235 @@
+#include "writers/models.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "writers/name_crc.hpp"
+
+namespace demo {
+namespace {
+
+using Triple = std::array<float, 3>;
+
+Triple operator+(const Triple& a, const Triple& b) {
+    return {a[0] + b[0], a[1] + b[1], a[2] + b[2]};
+}
+Triple operator*(float factor, const Triple& a) {
+    return {factor * a[0], factor * a[1], factor * a[2]};
+}
+Triple cross(const Triple& a, const Triple& b) {
+    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+}
+float length(const Triple& a) {
+    return std::hypot(a[0], a[1], a[2]);
+}
+
+struct Box {
+    Triple low;
+    Triple high;
+};
+
+Box box_around(const std::vector<const ModelPart*>& parts) {
+    Box box = {parts.at(0)->vertices.at(0).position, parts[0]->vertices[0].position};
+    for (const ModelPart* part : parts) {
+        for (const ModelVertex& vertex : part->vertices) {
+            for (std::size_t axis = 0; axis < 3; ++axis) {
+                box.low[axis] = std::min(box.low[axis], vertex.position[axis]);
+                box.high[axis] = std::max(box.high[axis], vertex.position[axis]);
+            }
+        }
+    }
+    return box;
+}
+
+void append(ByteBuilder& out, const Triple& triple) {
+    for (const float number : triple) out.f32(number);
+}
+
+void append_sphere(ByteBuilder& out, const Box& box) {
+    append(out, 0.5f * (box.low + box.high));
+    out.f32(0.5f * length(box.high + -1.f * box.low));
+}
+
+std::uint32_t stride_of(VertexFields fields) {
+    return fields == VertexFields::position ? 12 : 32;
+}
+
+void append_declaration(ByteBuilder& out, VertexFields fields) {
+    const bool is_full = fields == VertexFields::position_normal_texture;
+    out.u32(stride_of(fields)).u32(0).u32(is_full ? 3 : 1);
+    out.u32(0).u32(0).u32(2).u32(0).u32(0);  // stream 0, at byte 0, three floats, position, the first one
+    if (!is_full) return;
+    out.u32(0).u32(12).u32(2).u32(3).u32(0);  // three floats: normal
+    out.u32(0).u32(24).u32(1).u32(5).u32(0);  // two floats: texture coordinates
+}
+
+// All indices, then the vertices of one part after the other.
+struct Buffer {
+    ByteBuilder data;
+    std::vector<std::uint32_t> first_index;
+    std::vector<std::uint32_t> vertices_at;
+};
+
+Buffer buffer_of(const std::vector<ModelPart>& parts, VertexFields fields) {
+    Buffer buffer;
+    for (const ModelPart& part : parts) {
+        buffer.first_index.push_back(static_cast<std::uint32_t>(buffer.data.size() / 2));
+        for (const std::uint16_t index : part.indices) buffer.data.u16(index);
+    }
+    buffer.data.align(4);
+    for (const ModelPart& part : parts) {
+        buffer.vertices_at.push_back(static_cast<std::uint32_t>(buffer.data.size()));
+        for (const ModelVertex& vertex : part.vertices) {
+            append(buffer.data, vertex.position);
+            if (fields == VertexFields::position) continue;
+            append(buffer.data, vertex.normal);
+            buffer.data.f32(vertex.texture[0]).f32(vertex.texture[1]);
+        }
+    }
+    return buffer;
+}
+
+// Where the sections behind the root block lie, counted from it.
+struct Layout {
+    static std::uint32_t aligned(std::uint32_t offset) { return (offset + 15) / 16 * 16; }
+    Layout(std::uint32_t parts, std::uint32_t pass_count)
+        : members(passes + 36 * pass_count),
+          indices(aligned(members + 32 * parts)),
+          streams(indices + 16 * parts),
+          nodes(aligned(streams + 28 * parts)),
+          bindings(nodes + 80 * parts),
+          end(bindings + 16 * parts) {}
+
+    static constexpr std::uint32_t bounds = 48;
+    static constexpr std::uint32_t passes = bounds + 64;
+    std::uint32_t members, indices, streams, nodes, bindings, end;
+};
+
+// Everything but the buffer.
+ByteBuilder describe(const std::vector<ModelPart>& parts, VertexFields fields, const Buffer& buffer) {
+    const auto count = static_cast<std::uint32_t>(parts.size());
+    std::map<std::string, std::vector<std::uint32_t>> parts_of_pass;
+    for (std::uint32_t i = 0; i < count; ++i) parts_of_pass[parts[i].pass].push_back(i);
+    const Layout at(count, static_cast<std::uint32_t>(parts_of_pass.size()));
+
+    ByteBuilder out;
+    out.u32(0x00080001).u32(16).fill(16);
+    out.u32(1);
+    append_declaration(out, fields);
+    out.u32(count);
+    for (std::uint32_t i = 0; i < count; ++i) out.u32(at.nodes + 80 * i);
+    out.fill(16 - out.size() % 16);  // at least one byte, so a full table is followed by sixteen
+    const std::size_t root = out.size();
+    const auto fill_up_to = [&](std::uint32_t offset) { out.fill(root + offset - out.size()); };
+
+    out.u32(1).u32(at.bounds).u32(count).u32(at.indices).u32(count).u32(at.streams).u32(0).u32(0);
+    fill_up_to(at.bounds);
+    std::vector<const ModelPart*> all;
+    for (const ModelPart& part : parts) all.push_back(&part);
+    const Box whole = box_around(all);
+    out.u32(static_cast<std::uint32_t>(parts_of_pass.size())).u32(at.passes).fill(8);
+    append_sphere(out, whole);
+    append(out, whole.low);
+    out.f32(0);
+    append(out, whole.high);
+    out.f32(0);
+
+    std::uint32_t members = at.members;
+    for (const auto& [pass, indices] : parts_of_pass) {
+        const auto member_count = static_cast<std::uint32_t>(indices.size());
+        out.u32(members).u32(0).u32(0xFFFFFFFF).u32(member_count).fill(12).u32(name_crc(pass)).u32(0);
+        members += 32 * member_count;
+    }
+    for (const auto& [pass, indices] : parts_of_pass) {
+        for (const std::uint32_t i : indices)
+            out.fill(8).u32(at.nodes + 80 * i).u32(0).u32(0).u32(models::material_hash(parts[i].material)).fill(8);
+    }
+
+    fill_up_to(at.indices);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        constexpr std::uint32_t two_bytes_each = 1;
+        out.u32(0).u32(static_cast<std::uint32_t>(parts[i].indices.size()));
+        out.u32(0).u32(buffer.first_index[i] << 3 | two_bytes_each);
+    }
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const auto vertex_count = static_cast<std::uint32_t>(parts[i].vertices.size());
+        const std::uint32_t stride = stride_of(fields);
+        out.u32(0).u32(buffer.vertices_at[i]).u32(stride * vertex_count).u32(stride).u32(vertex_count).u32(0).u32(0);
+    }
+    fill_up_to(at.nodes);
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const Box box = box_around({&parts[i]});
+        out.u32(0x88888888).fill(12);
+        append(out, box.low);
+        out.f32(0);
+        append(out, box.high);
+        out.f32(0);
+        append_sphere(out, box);
+        out.u32(at.bindings + 16 * i).fill(12);
+    }
+    for (std::uint32_t i = 0; i < count; ++i) out.u32(0).u32(at.indices + 16 * i).u32(at.streams + 28 * i).u32(4);
+    return out;
+}
+
+}  // namespace
+
+ModelPart& ModelPart::patch(Triple corner, Triple side, Triple other_side, std::array<float, 2> repeat) {
+    const auto first = static_cast<std::uint16_t>(vertices.size());
+    const Triple front = cross(side, other_side);
+    const Triple normal = (1 / length(front)) * front;
+    const auto [u, v] = repeat;
+    vertices.push_back({corner, normal, {0, 0}});
+    vertices.push_back({corner + side, normal, {u, 0}});
+    vertices.push_back({corner + side + other_side, normal, {u, v}});
+    vertices.push_back({corner + other_side, normal, {0, v}});
+    for (const int i : {0, 1, 2, 0, 2, 3}) indices.push_back(static_cast<std::uint16_t>(first + i));
+    return *this;
+}
+
+ModelPart& ModelPart::box(Triple center, Triple half_extents) {
+    for (std::size_t axis = 0; axis < 3; ++axis) {
+        Triple out = {}, side = {}, other_side = {};
+        out[axis] = half_extents[axis];
+        side[(axis + 1) % 3] = 2 * half_extents[(axis + 1) % 3];
+        other_side[(axis + 2) % 3] = 2 * half_extents[(axis + 2) % 3];
+        const Triple edge = -0.5f * (side + other_side);
+        patch(center + out + edge, side, other_side);
+        patch(center + -1.f * out + edge, other_side, side);
+    }
+    return *this;
+}
+
+namespace models {
+
+std::uint32_t material_hash(std::string_view name) {
+    return name_crc(name);
+}
+
+Bytes write(const std::vector<ModelPart>& parts, VertexFields fields) {
+    const Buffer buffer = buffer_of(parts, fields);
+    ByteBuilder out = describe(parts, fields, buffer);
+    return out.u32(static_cast<std::uint32_t>(buffer.data.size())).u32(0).append(buffer.data.bytes).bytes;
+}
+
+Streamed write_streamed(const std::vector<ModelPart>& parts) {
+    constexpr VertexFields fields = VertexFields::position_normal_texture;
+    const Buffer buffer = buffer_of(parts, fields);
+    ByteBuilder model = describe(parts, fields, buffer);
+    model.u32(1).u32(1);
+    ByteBuilder companion;
+    companion.u32(0).u32(static_cast<std::uint32_t>(buffer.data.size())).u32(0).append(buffer.data.bytes);
+    return {model.bytes, companion.bytes};
+}
+
+Bytes deform_points(const std::vector<std::array<float, 4>>& points) {
+    ByteBuilder out;
+    out.u32(0x44464D02).u32(static_cast<std::uint32_t>(points.size())).fill(24);
+    for (const auto& point : points) {
+        for (const float number : point) out.f32(number);
+    }
+    return out.bytes;
+}
+
+}  // namespace models
+}  // namespace demo

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "writers/bytes.hpp"
+
+namespace demo {
+
+struct ModelVertex {
+    std::array<float, 3> position;  // metres; y is up
+    std::array<float, 3> normal = {0, 1, 0};
+    std::array<float, 2> texture = {};  // place in the texture: 0, 0 is its upper left corner
+};
+
+// What is drawn at once, in one material.
+struct ModelPart {
+    std::string material;
+    std::string pass = "opaque";  // the render pass it is drawn in
+    std::vector<ModelVertex> vertices = {};
+    std::vector<std::uint16_t> indices = {};  // three for each triangle
+
+    // Adds a flat piece: from `corner` along `side` and `other_side`, its front where side × other_side points. The
+    // texture fills it `repeat` times along each of them.
+    ModelPart& patch(std::array<float, 3> corner, std::array<float, 3> side, std::array<float, 3> other_side,
+                     std::array<float, 2> repeat = {1, 1});
+    // Adds the six sides of a box.
+    ModelPart& box(std::array<float, 3> center, std::array<float, 3> half_extents);
+};
+
+enum class VertexFields { position, position_normal_texture };
+
+namespace models {
+
+// By this a model names a material.
+std::uint32_t material_hash(std::string_view name);
+
+// A model entry. Its vertices and indices are part of it.
+Bytes write(const std::vector<ModelPart>& parts, VertexFields fields = VertexFields::position_normal_texture);
+
+// The same with the vertices and indices in a companion entry, whose name is the model's with ".stream" behind it.
+struct Streamed {
+    Bytes model;
+    Bytes companion;
+};
+Streamed write_streamed(const std::vector<ModelPart>& parts);
+
+// The points at which a car's body gives way in a crash.
+Bytes deform_points(const std::vector<std::array<float, 4>>& points);
+
+}  // namespace models
+}  // namespace demo

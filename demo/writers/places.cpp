@@ -1,0 +1,65 @@
+#include "writers/places.hpp"
+
+#include <stdexcept>
+
+#include "writers/xml.hpp"
+
+namespace demo {
+
+namespace {
+
+ByteBuilder& add(ByteBuilder& out, Point point) {
+    return out.f32(point[0]).f32(point[1]).f32(point[2]);
+}
+
+void add_sector(ByteBuilder& out, const Sector& sector, std::uint32_t first_texture) {
+    constexpr std::size_t name_room = 64, light_rigs = 16, rig_size = 24;
+    if (sector.name.size() > name_room) throw std::length_error(sector.name + " is too long for a sector");
+    out.text(sector.name).fill(name_room - sector.name.size()).fill(12);
+    for (int use = 0; use < 2; ++use) {  // to find out who is in it, and what is seen of it
+        for (const auto& [x, z] : sector.corners) out.f32(x).f32(z);
+    }
+    out.u32(first_texture).u32(static_cast<std::uint32_t>(sector.textures.size()));
+    out.u32(sector.models != 0).fill(12).u32(sector.models).u32(0);
+    out.fill((light_rigs - 1) * rig_size);
+}
+
+}  // namespace
+
+Bytes entities(const std::vector<Place>& places) {
+    ByteBuilder out;
+    out.text("ENTS").u32(0).u32(3).u32(static_cast<std::uint32_t>(places.size())).fill(16);
+    for (const Place& place : places) {
+        const Point ahead = ahead_of(place.heading);
+        out.nul_text(place.name).u32(64);
+        add(out, place.position);
+        add(out, ahead);
+        add(out, right_of(place.heading));
+        add(out, {0, 1, 0});
+        add(out, ahead);
+        out.f32(place.order);
+    }
+    return out.bytes;
+}
+
+Bytes sector_info(const std::vector<Sector>& sectors, std::uint32_t texture_count) {
+    ByteBuilder out, textures;
+    out.fill(8).u32(static_cast<std::uint32_t>(sectors.size()));
+    for (const Sector& sector : sectors) {
+        add_sector(out, sector, static_cast<std::uint32_t>(textures.size() / 4));
+        for (const std::uint32_t texture : sector.textures) textures.u32(texture);
+    }
+    out.u32(static_cast<std::uint32_t>(textures.size() / 4)).append(textures.bytes);
+    return out.u32(texture_count).fill(4 * texture_count).bytes;
+}
+
+Bytes sector_visibility(const SectorVisibility& rows) {
+    XmlElement table("SectorVisibility");
+    for (const auto& [sector, cells] : rows) {
+        table.children.emplace_back(sector,
+                                    std::vector<std::pair<std::string, std::string>>(cells.begin(), cells.end()));
+    }
+    return xml::write(table);
+}
+
+}  // namespace demo

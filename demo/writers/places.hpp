@@ -1,0 +1,37 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "writers/route.hpp"
+
+namespace demo {
+
+// A named place of a subtrack. Cars start at those whose names begin with "Entity_StartPosition", by their order.
+struct Place {
+    std::string name;
+    Point position;
+    float heading = 0;  // as RoadNode has it
+    float order = 0;
+};
+Bytes entities(const std::vector<Place>& places);
+
+using Corners = std::array<std::array<float, 2>, 4>;  // x and z, around the ground
+
+// A piece of the level that is drawn as a whole.
+struct Sector {
+    std::string name;  // "q" and a number
+    Corners corners;
+    std::vector<std::uint32_t> textures;  // numbers of stream textures
+    std::uint32_t models = 1;             // under the level's only light rig
+};
+Bytes sector_info(const std::vector<Sector>& sectors, std::uint32_t texture_count);
+
+// From each sector, those that are not seen in full: "off", "low" or "mid".
+using SectorVisibility = std::map<std::string, std::map<std::string, std::string>>;
+Bytes sector_visibility(const SectorVisibility& rows);
+
+}  // namespace demo

@@ -1,0 +1,211 @@
+#include "writers/route.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "writers/name_crc.hpp"
+
+namespace demo {
+
+Point ahead_of(float heading) {
+    return {std::sin(heading), 0, std::cos(heading)};
+}
+
+Point right_of(float heading) {
+    return {std::cos(heading), 0, -std::sin(heading)};
+}
+
+namespace route {
+
+namespace {
+
+Point moved(Point from, Point direction, float distance) {
+    for (std::size_t i = 0; i < 3; ++i) from[i] += direction[i] * distance;
+    return from;
+}
+
+float distance_between(Point a, Point b) {
+    return std::hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]);
+}
+
+// The unit vector on the right of the way from a to b, seen from above.
+Point right_of_way(Point a, Point b) {
+    return right_of(std::atan2(b[0] - a[0], b[2] - a[2]));
+}
+
+Point opposite(Point direction) {
+    return {-direction[0], -direction[1], -direction[2]};
+}
+
+ByteBuilder& add(ByteBuilder& out, Point point) {
+    return out.f32(point[0]).f32(point[1]).f32(point[2]);
+}
+
+// A turn around the y axis as a quaternion.
+ByteBuilder& add_heading(ByteBuilder& out, float heading) {
+    return out.f32(0).f32(std::sin(heading / 2)).f32(0).f32(std::cos(heading / 2));
+}
+
+// One index in a list with room for four.
+ByteBuilder& add_index(ByteBuilder& out, std::uint32_t index) {
+    return out.u32(index).fill(12);
+}
+
+void add_node(ByteBuilder& out, const RoadNode& node, std::uint32_t link_in, std::uint32_t link_out) {
+    add_heading(out, node.heading);
+    add(out, node.position).u32(0);
+    add_index(out, link_in);
+    add_index(out, link_out);
+    out.f32(node.width).u8(1).u8(1).fill(10);
+}
+
+struct Stretch {
+    std::uint32_t number, count;  // of all links
+    const RoadNode& start;
+    const RoadNode& end;
+    float start_distance;
+};
+
+void add_link(ByteBuilder& out, const Stretch& link) {
+    // Cars drive on and above the road; their height counts when they are looked for.
+    constexpr float depth_below = 5, height_above = 20;
+
+    const auto corner = [](const RoadNode& node, float side) {
+        return moved(node.position, right_of(node.heading), side * node.width / 2);
+    };
+    const Point corners[] = {corner(link.start, -1), corner(link.start, 1), corner(link.end, -1), corner(link.end, 1)};
+    const auto& [start_left, start_right, end_left, end_right] = corners;
+    Point lowest = start_left, highest = start_left;
+    for (const Point& point : corners) {
+        for (std::size_t i = 0; i < 3; ++i) {
+            lowest[i] = std::min(lowest[i], point[i]);
+            highest[i] = std::max(highest[i], point[i]);
+        }
+    }
+    lowest[1] -= depth_below;
+    highest[1] += height_above;
+
+    const std::size_t begin = out.size();
+    const std::uint32_t next_node = (link.number + 1) % link.count;
+    out.u32(link.number).u32(next_node);
+    add(out, lowest).u32(0);
+    add(out, highest).u32(0);
+    out.fill(8);
+    const Point way = {link.end.position[0] - link.start.position[0], 0, link.end.position[2] - link.start.position[2]};
+    add_heading(out, std::atan2(way[0], way[2]));
+    add(out, ahead_of(link.start.heading)).u32(0);
+    add(out, opposite(ahead_of(link.end.heading))).u32(0);
+    add(out, right_of_way(start_left, end_left)).u32(0);
+    add(out, opposite(right_of_way(start_right, end_right))).u32(0);
+    out.fill(begin + 192 - out.size());
+    out.f32(distance_between(start_left, end_left)).f32(distance_between(start_right, end_right));
+    out.f32(distance_between(link.start.position, link.end.position)).u32(0);
+    add_index(out, (link.number + link.count - 1) % link.count);
+    add_index(out, (link.number + 1) % link.count);
+    out.u8(1).u8(1).u16(0).f32(link.start_distance).fill(8);
+}
+
+// Chunks are lists of words behind a marker and their size in bytes.
+constexpr std::uint32_t chunk_marker = 0xCDAB0DF0;
+
+Bytes chunk(const ByteBuilder& content) {
+    return ByteBuilder().u32(chunk_marker).u32(static_cast<std::uint32_t>(content.size())).append(content.bytes).bytes;
+}
+
+Bytes chunk_file(const ByteBuilder& root) {
+    const auto size = static_cast<std::uint32_t>(root.size());
+    return ByteBuilder().u32(0x00030000).u32(chunk_marker).u32(size).append(root.bytes).bytes;
+}
+
+ByteBuilder named(std::string_view name) {
+    return ByteBuilder().u32(name_crc(name));
+}
+
+Bytes vector_chunk(std::string_view name, Point value) {
+    return chunk(
+        named(name).u32(name_crc("X")).f32(value[0]).u32(name_crc("Y")).f32(value[1]).u32(name_crc("Z")).f32(value[2]));
+}
+
+}  // namespace
+
+std::vector<float> distances(const std::vector<RoadNode>& loop) {
+    std::vector<float> result = {0};
+    for (std::size_t i = 0; i < loop.size(); ++i) {
+        result.push_back(result.back() + distance_between(loop[i].position, loop[(i + 1) % loop.size()].position));
+    }
+    return result;
+}
+
+Bytes network(const std::vector<RoadNode>& loop) {
+    const auto count = static_cast<std::uint32_t>(loop.size());
+    const std::vector<float> along = distances(loop);
+    ByteBuilder out;
+    for (const std::uint32_t record_size : {80, 256, 52, 48, 8, 16}) out.u32(record_size);
+    out.u32(count).u32(count).u32(1);
+
+    for (std::uint32_t i = 0; i < count; ++i) add_node(out, loop[i], (i + count - 1) % count, i);
+    for (std::uint32_t i = 0; i < count; ++i) add_link(out, {i, count, loop[i], loop[(i + 1) % count], along[i]});
+    // The section follows itself.
+    out.u32(0).u32(count - 1).f32(along.back()).u8(1).u8(1).u16(0);
+    add_index(out, 0);
+    add_index(out, 0);
+    out.u32(0);
+
+    for (const RoadNode& node : loop) {
+        out.fill(12).f32(node.racing_fraction).fill(20).f32(node.respot_speed).fill(8);
+    }
+    out.fill(8 * loop.size());
+    return out.f32(1).f32(1).f32(1).u32(0).bytes;  // the section: open, and liked by all drivers
+}
+
+Bytes link_origins(const std::vector<RoadNode>& loop) {
+    const std::vector<float> along = distances(loop);
+    ByteBuilder out;
+    out.u32(static_cast<std::uint32_t>(loop.size()));
+    for (std::size_t i = 0; i < loop.size(); ++i) out.f32(along[i]);
+    return out.bytes;
+}
+
+Bytes logic_info(const std::vector<RoadNode>& loop) {
+    ByteBuilder root;
+    for (const std::uint32_t field : {0x1789C8E5u, 0x8D958330u, 0xDC56BF96u}) root.u32(field).u32(0);
+    root.u32(0xE6E575E2).f32(distances(loop).back());
+    for (const std::uint32_t field : {0xC9F4444Cu, 0x898E1347u, 0xF818F29Cu, 0x85E29ACFu, 0x571FE3AAu}) {
+        root.u32(field).u32(0);
+    }
+    return chunk_file(root);
+}
+
+Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place) {
+    constexpr float margin = 5, half_height = 10, thickness = 1;
+    const RoadNode& node = loop.at(place.link);
+    const Point next = loop.at((place.link + 1) % loop.size()).position;
+    Point position = node.position;
+    for (std::size_t i = 0; i < 3; ++i) position[i] += (next[i] - position[i]) * place.fraction;
+
+    // The gate's axes: through the line, up, and across the road.
+    const Bytes location = chunk(named("Location")
+                                     .append(vector_chunk("Pos", position))
+                                     .append(vector_chunk("Row0", ahead_of(node.heading)))
+                                     .append(vector_chunk("Row1", {0, 1, 0}))
+                                     .append(vector_chunk("Row2", right_of(node.heading))));
+    const Bytes link = chunk(
+        named("AILink").u32(name_crc("mLinkIndex")).u32(place.link).u32(name_crc("mHitFraction")).f32(place.fraction));
+    const Bytes next_line =
+        chunk(named("NextCP").u32(name_crc("mpCheckpoint")).u32(0).u32(name_crc("mLinkIndex")).u32(place.link));
+    return chunk_file(ByteBuilder()
+                          .append(location)
+                          .append(vector_chunk("Size", {thickness, half_height, node.width / 2 + margin}))
+                          .append(link)
+                          .append(next_line));
+}
+
+Bytes section_switches(const std::vector<SectionSwitch>& switches) {
+    ByteBuilder out;
+    out.u8('i').u8(static_cast<std::uint8_t>(switches.size()));
+    for (const auto& [section, name, open] : switches) out.u16(section).nul_text(name).u8(open);
+    return out.bytes;
+}
+
+}  // namespace route
+}  // namespace demo

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "writers/bytes.hpp"
+
+namespace demo {
+
+using Point = std::array<float, 3>;  // x, y, z in metres; y is up
+
+// A cross-section of the road.
+struct RoadNode {
+    Point position;                // of the middle of the road
+    float heading;                 // radians: 0 looks along z, a quarter turn along x
+    float width;                   // m
+    float racing_fraction = 0.5f;  // where the racing line crosses, from 0 at the left edge to 1 at the right one
+    float respot_speed = 20;       // of a car that is put back on the road here
+};
+
+// Which way a heading looks, and what is on the right of it.
+Point ahead_of(float heading);
+Point right_of(float heading);
+
+// A place on a loop of nodes.
+struct RoadPlace {
+    std::uint32_t link;  // the stretch from the node of this number to the next
+    float fraction;      // of that stretch
+};
+
+// The files of a subtrack's route, for a road that is one closed loop. Its one section is called 0.
+namespace route {
+
+// How far along the lap each node lies, and at last the length of the lap.
+std::vector<float> distances(const std::vector<RoadNode>& loop);
+
+Bytes network(const std::vector<RoadNode>& loop);       // track.lip
+Bytes link_origins(const std::vector<RoadNode>& loop);  // track.linkorigins
+Bytes logic_info(const std::vector<RoadNode>& loop);    // track.logicinfo
+
+// track.checkpoints: a gate at the start line, as wide as the road with a margin on both sides.
+Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place);
+
+struct SectionSwitch {
+    std::uint16_t section;
+    std::string name;
+    bool open;
+};
+Bytes section_switches(const std::vector<SectionSwitch>& switches);  // track.nis
+
+}  // namespace route
+}  // namespace demo
