@@ -68,11 +68,11 @@ void Renderer::resize(std::uint32_t width, std::uint32_t height) {
     configure();
 }
 
-void Renderer::render() {
-    // A frame that cannot be had is skipped.
-    (void)render_with([&](const qv_gpu::Device& device, const qv_gpu::TextureView& view) {
+bool Renderer::render() {
+    const auto presented = render_with([&](const qv_gpu::Device& device, const qv_gpu::TextureView& view) {
         test_frame_.draw(device, view, depth_.view());
     });
+    return presented.value_or(false);
 }
 
 std::expected<bool, std::string> Renderer::render_with(const Draw& draw) {

@@ -29,7 +29,7 @@ public:
     static std::expected<Renderer, std::string> create(qv_gpu::Surface surface, const qv_gpu::Adapter& adapter,
                                                        const Options& options);
 
-    void render();  // the test frame
+    bool render();  // the test frame; whether it was presented
 
     // Presents what the callback draws into the view; it submits its own work. Nothing is drawn, without an error,
     // when the surface had to be set up anew. Whether a picture was presented.

@@ -1,0 +1,249 @@
+#include "qv-native/app.hpp"
+
+#include <fmt/format.h>
+
+#include <cmath>
+#include <cstdio>
+#include <thread>
+#include <utility>
+#include <variant>
+
+#include "qv-base/debug.hpp"
+#include "qv-base/fatal.hpp"
+#include "qv-base/numbers.hpp"
+#include "qv-base/text.hpp"
+#include "qv-native/telemetry.hpp"
+#include "qv-system/system.hpp"
+
+namespace qv_native {
+namespace {
+
+constexpr std::uint32_t most_ticks_per_frame = 10;
+constexpr std::uint32_t rest_without_picture_ms = 5;
+
+void print(const std::string& text) {
+    std::fputs((text + "\n").c_str(), stdout);
+    std::fflush(stdout);
+}
+
+void print_and_log(const std::string& text) {
+    print(text);
+    telemetry::line(text);
+}
+
+std::optional<qv_gpu::NativeWindow> to_gpu(const qv_window::NativeHandle& handle) {
+    if (const auto* x = std::get_if<qv_window::XlibHandle>(&handle)) return qv_gpu::X11Window{x->display, x->window};
+    if (const auto* wayland = std::get_if<qv_window::WaylandHandle>(&handle)) {
+        return qv_gpu::WaylandWindow{wayland->display, wayland->surface};
+    }
+    if (const auto* windows = std::get_if<qv_window::WindowsHandle>(&handle)) {
+        return qv_gpu::WindowsWindow{windows->hinstance, windows->hwnd};
+    }
+    return {};
+}
+
+qv_display::Kind to_kind(qv_gpu::AdapterType type) {
+    switch (type) {
+        case qv_gpu::AdapterType::Discrete:
+            return qv_display::Kind::Discrete;
+        case qv_gpu::AdapterType::Integrated:
+            return qv_display::Kind::Integrated;
+        case qv_gpu::AdapterType::Cpu:
+            return qv_display::Kind::Cpu;
+        case qv_gpu::AdapterType::Other:
+            break;
+    }
+    return qv_display::Kind::Other;
+}
+
+qv_display::Api to_api(qv_gpu::BackEnd back_end) {
+    switch (back_end) {
+        case qv_gpu::BackEnd::Vulkan:
+            return qv_display::Api::Vulkan;
+        case qv_gpu::BackEnd::Metal:
+            return qv_display::Api::Metal;
+        case qv_gpu::BackEnd::Direct3d12:
+            return qv_display::Api::Dx12;
+        case qv_gpu::BackEnd::OpenGl:
+        case qv_gpu::BackEnd::OpenGles:
+            return qv_display::Api::Gl;
+    }
+    return qv_display::Api::Other;
+}
+
+constexpr std::pair<qv_gpu::PresentMode, qv_display::PresentMode> present_modes[] = {
+    {qv_gpu::PresentMode::Fifo, qv_display::PresentMode::Fifo},
+    {qv_gpu::PresentMode::FifoRelaxed, qv_display::PresentMode::FifoRelaxed},
+    {qv_gpu::PresentMode::Mailbox, qv_display::PresentMode::Mailbox},
+    {qv_gpu::PresentMode::Immediate, qv_display::PresentMode::Immediate},
+};
+
+qv_gpu::PresentMode to_gpu(qv_display::PresentMode wanted) {
+    for (const auto& [mode, described] : present_modes) {
+        if (described == wanted) return mode;
+    }
+    return qv_gpu::PresentMode::Fifo;
+}
+
+qv_display::AdapterDesc describe(const qv_gpu::Adapter& adapter, bool can_present) {
+    const auto& info = adapter.info();
+    return {.name = info.name,
+            .driver = std::string(qv_base::trim(info.driver + " " + info.driver_info)),
+            .vendor = info.vendor,
+            .compatible = can_present,
+            .kind = to_kind(info.type),
+            .api = to_api(info.back_end)};
+}
+
+std::unique_ptr<qv_gamepad::Gamepads> open_gamepads() {
+    auto gamepads = qv_gamepad::open();
+    if (gamepads) return std::move(*gamepads);
+    std::fprintf(stderr, "no gamepad backend: %s\n", gamepads.error().text.c_str());
+    return nullptr;
+}
+
+}  // namespace
+
+void App::resumed(qv_window::EventLoop& loop) {
+    window_ = open_window(loop);
+    const auto native_window = to_gpu(window_->native_handle());
+    if (!native_window) qv_base::fatal("the window system offers nothing to draw on");
+    const qv_gpu::Instance instance;
+    auto surface = instance.create_surface(*native_window);
+    if (!surface) qv_base::fatal(surface.error().text);
+
+    const auto adapter = choose_adapter(instance, *surface);
+    if (!adapter) {
+        exit_status_ = 1;
+        return loop.exit();
+    }
+    const auto plan = plan_display(*adapter, *surface);
+    pace_by(plan);
+
+    const auto size = window_->inner_size();
+    const bool plays = request_.args.level || request_.args.menu;
+    auto renderer = qv_render::Renderer::create(
+        std::move(*surface), *adapter,
+        {.width = size.width,
+         .height = size.height,
+         .present_mode = to_gpu(plan.present),
+         .limits = plays ? qv_render::Renderer::DeviceLimits::Full : qv_render::Renderer::DeviceLimits::Modest});
+    if (!renderer) qv_base::fatal("renderer: " + renderer.error());
+    const auto set_up = fmt::format("{}, surface {}x{}", qv_gpu::describe(adapter->info()), size.width, size.height);
+    print("GPU initialisé : " + set_up);
+    telemetry::line("GPU: " + set_up);
+
+    host_.emplace(std::move(*renderer), InputRouting(pads::PadRouter(request_.settings), open_gamepads()));
+    started_at_ = std::chrono::steady_clock::now();
+    window_->request_redraw();
+}
+
+std::unique_ptr<qv_window::Window> App::open_window(qv_window::EventLoop& loop) const {
+    const auto& settings = request_.settings;
+    qv_window::WindowOptions options{.title = "Quorzen", .inner_size = {}, .fullscreen = settings.fullscreen};
+    if (settings.width != 0 && settings.height != 0) options.inner_size = {settings.width, settings.height};
+    auto window = loop.create_window(options);
+    if (!window) qv_base::fatal("window: " + window.error().text);
+    return std::move(*window);
+}
+
+std::optional<qv_gpu::Adapter> App::choose_adapter(const qv_gpu::Instance& instance, const qv_gpu::Surface& surface) {
+    auto adapters = instance.adapters(qv_gpu::BackEnds::Primary);
+    if (adapters.empty()) adapters = instance.adapters(qv_gpu::BackEnds::OpenGl);
+    std::vector<qv_display::AdapterDesc> descriptions;
+    for (const auto& adapter : adapters) descriptions.push_back(describe(adapter, adapter.can_present_to(surface)));
+    for (const auto& line : qv_display::listing(descriptions)) print_and_log(line);
+
+    const auto selection = qv_display::select(descriptions, request_.adapter);
+    if (!selection) {
+        const auto text = fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error()));
+        std::fprintf(stderr, "%s\n", text.c_str());
+        telemetry::line(text);
+        return {};
+    }
+    print_and_log(selection->report);
+    return std::move(adapters[selection->index]);
+}
+
+qv_display::Plan App::plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const {
+    qv_display::DisplayFacts facts;
+    if (const auto monitor = window_->monitor()) facts.monitor_mhz = monitor->refresh_rate;
+    for (const auto offered : surface.abilities(adapter).present_modes) {
+        for (const auto& [mode, described] : present_modes) {
+            if (mode == offered) facts.present_modes.push_back(described);
+        }
+    }
+    const auto plan = qv_display::plan(request_.rate, facts);
+    const auto monitor = fmt::format("monitor {} mHz", qv_base::debug(facts.monitor_mhz));
+    print(fmt::format("{}, offered rates {}", monitor, qv_base::debug(qv_display::offered_rates(facts))));
+    print(plan.describe());
+    telemetry::line(fmt::format("{}; {}", monitor, plan.describe()));
+    return plan;
+}
+
+void App::pace_by(const qv_display::Plan& plan) {
+    pacer_.reset();
+    if (const auto* timer = std::get_if<qv_display::Timer>(&plan.pacing)) {
+        const auto spin_ms = qv_base::parse_f64(qv_system::environment("QV_SPIN_MS").value_or(""));
+        pacer_.emplace(timer->period_s, spin_ms ? *spin_ms / 1000 : timer->spin_s);
+    }
+    auto kind = qv_game::LoopKind::Hz60;
+    if (!plan.target_hz) {
+        kind = qv_game::LoopKind::Uncapped;
+    } else if (std::abs(*plan.target_hz - 30) <= 0.15) {
+        kind = qv_game::LoopKind::Paired30;
+    }
+    display_loop_ = qv_game::DisplayLoop(kind);
+}
+
+void App::resized(qv_window::Size size) {
+    if (host_) host_->resize(size.width, size.height);
+}
+
+void App::close_requested(qv_window::EventLoop& loop) {
+    telemetry::line("window closed by the user");
+    loop.exit();
+}
+
+void App::key_changed(qv_window::Key key, bool pressed) {
+    if (host_) host_->key(key, pressed);
+}
+
+void App::redraw_requested(qv_window::EventLoop& loop) {
+    if (!host_) return;
+    const double now = seconds();
+    const float dt = frames_.empty() ? 0.0f : static_cast<float>(now - frames_.back().time);
+    const auto plan = display_loop_.frame(dt, most_ticks_per_frame, *host_);
+    record_frame(now);
+
+    if (request_.frame_limit && frames_.size() >= *request_.frame_limit) {
+        print_and_log(frame_statistics(frames_));
+        return loop.exit();
+    }
+    wait_for_next_frame(plan.sleep_ms);
+    window_->request_redraw();
+}
+
+void App::record_frame(double now) {
+    if (!request_.frame_limit) frames_.clear();
+    frames_.push_back({now, host_->total_ticks()});
+    telemetry::frame(now);
+}
+
+void App::wait_for_next_frame(std::uint32_t suggested_sleep_ms) {
+    const auto sleep = [](double s) { std::this_thread::sleep_for(std::chrono::duration<double>(s)); };
+    if (pacer_) {
+        const double deadline = pacer_->next_deadline(seconds());
+        if (const double rest = deadline - pacer_->spin() - seconds(); rest > 0) sleep(rest);
+        while (seconds() < deadline) qv_system::pause_hint();
+    } else if (!host_->presented()) {
+        // Nothing was shown, so the screen did not pace the frame: a minimised window would run the race away.
+        sleep((suggested_sleep_ms > 0 ? suggested_sleep_ms : rest_without_picture_ms) / 1000.0);
+    }
+}
+
+double App::seconds() const {
+    return std::chrono::duration<double>(std::chrono::steady_clock::now() - started_at_).count();
+}
+
+}  // namespace qv_native

@@ -1,0 +1,188 @@
+#include "qv-native/args.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+
+#include "qv-base/files.hpp"
+#include "qv-base/numbers.hpp"
+#include "qv-base/text.hpp"
+
+namespace qv_native::sandbox {
+namespace {
+
+using Field =
+    std::variant<bool Args::*, std::optional<std::string> Args::*, std::optional<std::filesystem::path> Args::*,
+                 std::optional<std::uint64_t> Args::*, std::optional<std::uint32_t> Args::*,
+                 std::optional<char32_t> Args::*, std::optional<PictureSize> Args::*,
+                 std::optional<OrbitCamera> Args::*, std::optional<float> Args::*>;
+
+struct Option {
+    std::string_view name;
+    Field field;
+};
+
+constexpr Option known_options[] = {
+    {"--game-dir", &Args::game_dir},
+    {"--level", &Args::level},
+    {"--subtrack", &Args::subtrack},
+    {"--car", &Args::car},
+    {"--slot", &Args::slot},
+    {"--ai", &Args::ai},
+    {"--laps", &Args::laps},
+    {"--flying-start", &Args::flying_start},
+    {"--intro", &Args::intro},
+    {"--hud", &Args::hud},
+    {"--camera", &Args::camera},
+    {"--view", &Args::view},
+    {"--powerplay", &Args::powerplay},
+    {"--pp-at", &Args::pp_at},
+    {"--pp-cam", &Args::pp_cam},
+    {"--pp-race", &Args::pp_race},
+    {"--menu", &Args::menu},
+    {"--menu-keys", &Args::menu_keys},
+    {"--menu-shots", &Args::menu_shots},
+    {"--menu-outcome", &Args::menu_outcome},
+    {"--fe-layer", &Args::fe_layer},
+    {"--fe-frame", &Args::fe_frame},
+    {"--fe-camera", &Args::fe_camera},
+    {"--png", &Args::png},
+    {"--out", &Args::out},
+    {"--every", &Args::every},
+    {"--from", &Args::from},
+    {"--ticks", &Args::ticks},
+    {"--size", &Args::size},
+    {"--replay", &Args::replay},
+    {"--script", &Args::script},
+    {"--camtrace", &Args::camtrace},
+    {"--pad-debug", &Args::pad_debug},
+    {"--audio-test", &Args::audio_test},
+    {"--music-track", &Args::music_track},
+    {"--audio-limiter", &Args::audio_limiter},
+};
+
+// One reader for each kind of value; the error names the option where the text alone would not say enough.
+using Failure = std::unexpected<std::string>;
+
+Failure not_a_number(std::string_view name, const std::string& text) {
+    return Failure(fmt::format("{}: not a number: {}", name, text));
+}
+
+std::expected<std::string, std::string> read(std::string_view, const std::string& text, const std::string*) {
+    return text;
+}
+
+std::expected<std::filesystem::path, std::string> read(std::string_view, const std::string& text,
+                                                       const std::filesystem::path*) {
+    return qv_base::path_from_utf8(text);
+}
+
+std::expected<std::uint64_t, std::string> read(std::string_view name, const std::string& text, const std::uint64_t*) {
+    if (const auto number = qv_base::parse_u64(text)) return *number;
+    return not_a_number(name, text);
+}
+
+std::expected<std::uint32_t, std::string> read(std::string_view name, const std::string& text, const std::uint32_t*) {
+    if (const auto number = qv_base::parse_u32(text)) return *number;
+    return not_a_number(name, text);
+}
+
+std::expected<float, std::string> read(std::string_view name, const std::string& text, const float*) {
+    if (const auto number = qv_base::parse_f32(text)) return *number;
+    return Failure(fmt::format("{}: not a number", name));
+}
+
+std::expected<PictureSize, std::string> read(std::string_view, const std::string& text, const PictureSize*) {
+    const auto cross = text.find('x');
+    if (cross != text.npos) {
+        const auto width = qv_base::parse_u32(std::string_view(text).substr(0, cross));
+        const auto height = qv_base::parse_u32(std::string_view(text).substr(cross + 1));
+        if (width.value_or(0) > 0 && height.value_or(0) > 0) return PictureSize{*width, *height};
+    }
+    return Failure("--size WxH");
+}
+
+std::expected<OrbitCamera, std::string> read(std::string_view, const std::string& text, const OrbitCamera*) {
+    std::vector<float> numbers;
+    for (std::string_view rest = text;;) {
+        const auto comma = rest.find(',');
+        if (const auto number = qv_base::parse_f32(qv_base::trim(rest.substr(0, comma)))) numbers.push_back(*number);
+        if (comma == rest.npos) break;
+        rest.remove_prefix(comma + 1);
+    }
+    if (numbers.size() != 3) return Failure("--pp-cam yaw,distance,height");
+    return OrbitCamera{numbers[0], numbers[1], numbers[2]};
+}
+
+}  // namespace
+
+std::expected<bool, std::string> Args::take(std::string_view name, const Value& value) {
+    const auto option = std::ranges::find(known_options, name, &Option::name);
+    if (option == std::end(known_options)) return false;
+
+    return std::visit(
+        [&]<class T>(T Args::*field) -> std::expected<bool, std::string> {
+            if constexpr (std::is_same_v<T, bool>) {
+                this->*field = true;
+            } else {
+                const auto text = value();
+                if (!text) return std::unexpected(text.error());
+                if constexpr (std::is_same_v<T, std::optional<char32_t>>) {
+                    std::string_view rest = *text;
+                    if (!rest.empty()) this->*field = qv_base::take_character(rest);
+                } else {
+                    auto read_value = read(name, *text, static_cast<const typename T::value_type*>(nullptr));
+                    if (!read_value) return std::unexpected(read_value.error());
+                    this->*field = std::move(*read_value);
+                }
+            }
+            return true;
+        },
+        option->field);
+}
+
+qv_sandbox::sim::Options Args::options() const {
+    using qv_sandbox::sim::DrivingCamera;
+    qv_sandbox::sim::Options race;
+    race.level = level.value_or(race.level);
+    race.car = car.value_or(race.car);
+    race.subtrack = subtrack.value_or(race.subtrack);
+    race.slot = slot.value_or(race.slot);
+    race.laps = laps.value_or(race.laps);
+    if (ai) race.ai = qv_sandbox::sim::AiSetup{.opponents = *ai};
+    race.race = ai || flying_start || hud || intro;
+    race.intro = intro;
+    race.flying_start = flying_start;
+    if (camera == "bumper") race.camera = DrivingCamera::Bumper;
+    if (camera == "bonnet") race.camera = DrivingCamera::Bonnet;
+    return race;
+}
+
+std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::string_view text) {
+    static constexpr std::array<std::string_view, qv_settings::menu_key_count> names{"up",    "down",  "left",
+                                                                                     "right", "enter", "esc"};
+    std::vector<qv_settings::Key> keys;
+    while (!text.empty()) {
+        const auto comma = std::min(text.find(','), text.size());
+        const auto item = text.substr(0, comma);
+        text.remove_prefix(std::min(comma + 1, text.size()));
+        if (item.empty()) continue;
+        const auto found = std::ranges::find(names, item);
+        if (found == names.end()) return std::unexpected(fmt::format("--menu-keys: unknown key {}", item));
+        keys.push_back(static_cast<qv_settings::Key>(found - names.begin()));
+    }
+    return keys;
+}
+
+std::optional<std::string> rest_filter(std::string_view level, const std::optional<std::string>& qv_rest) {
+    if (!qv_rest || qv_rest->empty()) {
+        // The one level whose power plays need their loose bodies from the start.
+        return level == "airport_test_03" ? std::optional<std::string>("rca00") : std::nullopt;
+    }
+    if (*qv_rest == "0") return {};
+    if (*qv_rest == "1" || *qv_rest == "all") return "";
+    return qv_rest;
+}
+
+}  // namespace qv_native::sandbox

@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include "qv-gamepad/scripted.hpp"
+#include "qv-native/input_routing.hpp"
+#include "qv-settings/screen.hpp"
+
+namespace qv_native {
+namespace {
+
+using qv_gamepad::Control;
+using qv_gamepad::EventKind;
+using qv_window::Key;
+
+// A menu that is nothing but its settings screen.
+class FakeMenu final : public MenuInput {
+public:
+    explicit FakeMenu(qv_settings::Settings settings = {}) : screen(std::move(settings), {}) {}
+    void key(qv_settings::Key key) override {
+        keys.push_back(key);
+        screen.key(key);
+    }
+    void raw(const qv_settings::RawEvent& event) override {
+        raw_names.push_back(event.key.name);
+        screen.raw(event);
+    }
+    bool is_capturing() const override { return screen.is_capturing(); }
+    void set_pads(const std::vector<qv_settings::PadInfo>& pads) override { screen.set_pads(pads); }
+    const qv_settings::Settings& settings() const override { return screen.settings(); }
+
+    qv_settings::SettingsScreen screen;
+    std::vector<qv_settings::Key> keys;
+    std::vector<std::string> raw_names;
+};
+
+class InputRoutingTest : public testing::Test {
+protected:
+    void button(EventKind kind, Control control, std::uint32_t code) { gamepads_->send({kind, 7, control, code}); }
+
+    qv_gamepad::ScriptedGamepads* gamepads_ = new qv_gamepad::ScriptedGamepads;  // the routing owns it
+    InputRouting routing_{pads::PadRouter({}), std::unique_ptr<qv_gamepad::Gamepads>(gamepads_)};
+};
+
+TEST_F(InputRoutingTest, TheKeyboardDrives) {
+    routing_.key(Key::KeyW, true, nullptr);  // no race yet
+    EXPECT_EQ(routing_.poll(), Controls{});
+    routing_.race_started();
+    routing_.key(Key::KeyW, true, nullptr);
+    routing_.key(Key::ArrowLeft, true, nullptr);
+    routing_.key(Key::Space, true, nullptr);
+    EXPECT_EQ(routing_.poll(), (Controls{.steer = -1, .throttle = 1, .handbrake = true}));
+    routing_.key(Key::Space, false, nullptr);
+    routing_.key(Key::KeyC, true, nullptr);
+    EXPECT_EQ(routing_.poll(), (Controls{.steer = -1, .throttle = 1, .next_camera = true}));
+}
+
+TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
+    routing_.race_started();
+    routing_.key(Key::KeyW, true, nullptr);
+    FakeMenu menu;
+    routing_.key(Key::KeyW, false, &menu);  // released where no race hears it
+    routing_.race_started();
+    EXPECT_EQ(routing_.poll(), Controls{});
+}
+
+TEST_F(InputRoutingTest, AGamepadGoesBeforeTheKeyboard) {
+    routing_.race_started();
+    gamepads_->connect({.name = "Pad", .id = 7});
+    gamepads_->send({EventKind::axis_value, 7, Control::left_stick_x, 0, 0.5f});
+    button(EventKind::pressed, Control::east, 1);
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll(), (Controls{.steer = 0.5f, .brake = 1}));
+}
+
+TEST_F(InputRoutingTest, MenusGetKeysAndEveryControl) {
+    FakeMenu menu;
+    for (const bool pressed : {true, false}) {
+        routing_.key(Key::Enter, pressed, &menu);
+        routing_.key(Key::KeyP, pressed, &menu);
+    }
+    EXPECT_EQ(menu.keys, std::vector{qv_settings::Key::Accept});
+    EXPECT_EQ(menu.raw_names, (std::vector<std::string>{"Enter", "KeyP", "Enter", "KeyP"}));
+}
+
+// A player binds the whole pad and leaves the settings with the button that now brakes: it must come free again.
+TEST_F(InputRoutingTest, APadThatIsReboundWhileAButtonIsDownLetsItGo) {
+    constexpr std::uint32_t first_button = 65536;
+    gamepads_->connect({.name = "Pad", .id = 7, .vendor = 1, .product = 2});
+    FakeMenu menu;
+    button(EventKind::pressed, Control::east, first_button + 1);  // still without bindings: goes in directly
+    routing_.pump(&menu);
+    EXPECT_EQ(routing_.poll().brake, 1);
+
+    qv_settings::Settings settings;
+    qv_settings::Profile profile;
+    profile.set(qv_settings::Action::Brake, {*qv_settings::Source::parse("btn:65537")});
+    settings.set_profile("0001:0002", profile);
+    FakeMenu changed(settings);
+    routing_.pump(&changed);  // takes the new settings
+    routing_.pump(&changed);
+    EXPECT_EQ(routing_.poll().brake, 1);  // held, and now read through its binding
+    button(EventKind::released, Control::east, first_button + 1);
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll(), Controls{});
+
+    // And back to its own layout while the button is down.
+    button(EventKind::pressed, Control::east, first_button + 1);
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll().brake, 1);
+    FakeMenu reset;
+    routing_.pump(&reset);
+    routing_.pump(&reset);
+    button(EventKind::released, Control::east, first_button + 1);
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll(), Controls{});
+}
+
+TEST_F(InputRoutingTest, RebindingTakesThePadAndTheLettersButNotTheArrows) {
+    using enum qv_settings::Key;
+    gamepads_->connect({.name = "Pad", .id = 7});
+    FakeMenu menu;
+    routing_.pump(&menu);
+    for (int i = 0; i < 9; ++i) menu.screen.key(Down);
+    for (int i = 0; i < 3; ++i) menu.screen.key(Accept);
+    ASSERT_TRUE(menu.is_capturing());
+    routing_.key(Key::ArrowUp, true, &menu);
+    routing_.key(Key::KeyK, true, &menu);
+    EXPECT_EQ(menu.raw_names.back(), "KeyK");
+    EXPECT_EQ(menu.keys, std::vector{Up});
+    button(EventKind::pressed, Control::south, 65536);
+    routing_.pump(&menu);
+    EXPECT_EQ(menu.keys, std::vector{Up});  // bound, not a menu key
+    EXPECT_TRUE(menu.screen.rows()[0].value.starts_with("press a control for Brake"));
+}
+
+}  // namespace
+}  // namespace qv_native
