@@ -1,0 +1,35 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "qv-vehicle/settings.hpp"
+
+namespace qv_driving {
+
+// The middle of each wheel, in the car frame.
+using WheelCentres = std::array<qv_physics::V3, 4>;
+
+// Reads them from the file that lies beside a car's handling text. Nothing if it is another kind of file.
+std::optional<WheelCentres> wheel_centres(std::span<const std::uint8_t> file);
+
+// A model of car: everything that is needed to put one on the road. Copies share the tuning values.
+struct CarSpec {
+    std::shared_ptr<const qv_vehicle::VehicleSettings> settings;
+    std::optional<WheelCentres> wheel_centres;  // none: common ones
+
+    float mass = 0;                    // kg
+    qv_physics::V3 center_of_mass;     // car frame
+    qv_physics::V3 inertia;            // kg m2, about the car's axes
+    qv_physics::V3 hull_half_extents;  // m
+
+    // `wheels` is the file of the wheel centres, or empty. What the text lacks is 0, so that not every car can drive.
+    static CarSpec from_params(const qv_vehicle::Params& params, std::span<const std::uint8_t> wheels = {});
+
+    bool can_drive() const;
+};
+
+}  // namespace qv_driving

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "qv-physics/contact.hpp"
+#include "qv-vehicle/hull_response.hpp"
+
+namespace qv_driving {
+
+struct SparkRecord {
+    qv_physics::V3 position;
+    qv_physics::V3 normal;  // towards the car
+    qv_physics::BodyId other = 0;
+};
+
+// What a car and its contact listener tell each other. The world calls the listener inside its step, on the thread that
+// also drives the car: nothing has to be locked.
+struct ChassisRecord {
+    static constexpr std::size_t max_sparks = 64;  // between two looks at them; what comes later is lost
+
+    qv_vehicle::HullState car;  // written by the car after each of its ticks
+    int pushed_contacts = 0;    // refused because something pushes the car; the car sets it back to 0
+    std::vector<SparkRecord> sparks;
+
+    ChassisRecord() { sparks.reserve(max_sparks); }
+};
+
+// Answers the new contacts of one car's body.
+class ChassisListener final : public qv_physics::ContactListener {
+public:
+    ChassisListener(std::shared_ptr<ChassisRecord> record, qv_physics::BodyId car)
+        : record_(std::move(record)), car_(car) {}
+
+    void contact_added(qv_physics::ContactEvent& contact) override;
+
+private:
+    std::shared_ptr<ChassisRecord> record_;
+    qv_physics::BodyId car_;
+};
+
+}  // namespace qv_driving

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "qv-physics/shape.hpp"
+
+namespace qv_driving {
+
+// A piece of a level's ground and walls that is made of one material.
+struct Subpart {
+    std::vector<qv_physics::V3> vertices;
+    std::vector<qv_physics::Mesh::Triangle> triangles;
+    std::uint32_t filter_info = 0;  // who collides with it
+    std::uint32_t material = 0;
+};
+
+// A mesh that the world can hold, and what each of its triangles is made of.
+struct SurfaceMesh {
+    qv_physics::SharedMesh mesh;
+    std::vector<std::uint32_t> materials;
+};
+
+// What a collision file holds.
+struct MeshPack {
+    std::string name;
+    std::vector<Subpart> subparts;
+    float friction = 0.5f;
+    float restitution = 0.4f;
+
+    // All subparts in one, without the triangles that lie wholly beyond one side of `region`. Nothing when none is
+    // left.
+    std::optional<SurfaceMesh> to_surface(const std::optional<qv_physics::Aabb>& region = {}) const;
+};
+
+namespace mesh {
+
+// Nothing for a file without a mesh.
+std::expected<std::optional<MeshPack>, std::string> parse(std::span<const std::uint8_t> file);
+
+}  // namespace mesh
+
+}  // namespace qv_driving

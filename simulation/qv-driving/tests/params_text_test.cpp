@@ -1,0 +1,160 @@
+#include "qv-driving/params_text.hpp"
+
+#include <gmock/gmock.h>
+
+#include "make-demo-game/content/content.hpp"
+#include "qv-vehicle/settings.hpp"
+
+namespace qv_driving {
+namespace {
+
+using testing::ElementsAre;
+using testing::Optional;
+
+TextParams parsed(const std::string& lines) {
+    return TextParams::parse("!directory: /Vehicles/Config\n" + lines).value();
+}
+
+TEST(TextParams, IsOnlyReadFromHandlingTexts) {
+    EXPECT_FALSE(TextParams::parse("!directory: /Vehicles/Conf"));
+    EXPECT_FALSE(TextParams::parse("\t'Mass' = 1500;\n"));
+}
+
+TEST(TextParams, FindsValuesByGroupAndName) {
+    const TextParams params = parsed(
+        "\t'Loose' = 1;\n"
+        "/Vehicles/Config/car/Engine/HammerOn:\r\n"
+        "\t'003;Grip' = 0.5 (0, 400);\r\n"
+        "\t'Grip' = 7;\r\n"
+        "\tPlain = -2e1;\n"
+        "\t'Typed' (float) = 3;\n"
+        "\t'Blank' = 3 ;\n"
+        "\t'On' = true;\n"
+        "/Vehicles/Config/car/Brake:\n"
+        "\t'Grip' = 9;\n"
+        "/Vehicles/Config/car/Engine/HammerOn:\n"
+        "\t'Later' = 4;\n");
+    struct Case {
+        const char *group, *key;
+        std::optional<float> value;
+    };
+    for (const auto& [group, key, value] : {
+             Case{"", "Loose", 1},
+             Case{"Engine/HammerOn", "Grip", 0.5f},  // the first that fits
+             Case{"Engine/HammerOn", "003;Grip", 0.5f},
+             Case{"Engine/HammerOn", "004;Grip", {}},
+             Case{"Engine/HammerOn", "Plain", -20},
+             Case{"Engine/HammerOn", "Typed", {}},
+             Case{"Engine/HammerOn", "Blank", {}},
+             Case{"Engine/HammerOn", "On", 1},
+             Case{"Engine/HammerOn", "Later", 4},
+             Case{"Brake", "Grip", 9},
+             Case{"Engine", "Grip", {}},
+         }) {
+        EXPECT_EQ(params.float_(group, key), value) << group << " " << key;
+    }
+}
+
+TEST(TextParams, ReadsListsVectorsAndCurvesWholeOrNotAtAll) {
+    const TextParams params = parsed(
+        "\t'List' = [1  2.5 -3];\n"
+        "\t'Commas' = [1, 2];\n"
+        "\t'Empty' = [ ];\n"
+        "\t'Place.x' = 1;\n\t'Place.y' = 2;\n\t'Place.z' = 3;\n"
+        "\t'Flat.x' = 1;\n\t'Flat.y' = 2;\n"
+        "\t'Pull' = [0 10];\n\t'Pull_SpeedMax' = 100;\n\t'Pull_ForceScale' = 2;\n");
+    EXPECT_THAT(params.array("", "List"), Optional(ElementsAre(1, 2.5f, -3)));
+    EXPECT_EQ(params.array("", "Commas"), std::nullopt);
+    EXPECT_THAT(params.array("", "Empty"), Optional(ElementsAre()));
+    EXPECT_EQ(params.vec3("", "Place"), (qv_physics::V3{1, 2, 3}));
+    EXPECT_EQ(params.vec3("", "Flat"), std::nullopt);
+    EXPECT_EQ(params.curve("", "Pull", "Speed", "Force").value().eval(50), 10);
+    EXPECT_FALSE(params.curve("", "Pull", "Speed", "Grip"));
+}
+
+// The text of the demo game's car, less the lines that contain `left_out`.
+TextParams demo_car(std::string_view left_out = {}) {
+    demo::Game game;
+    demo::add_car(game);
+    const demo::Bytes& bytes = game.archives.at(demo::resident_archive).front().contents;
+    std::string text(bytes.begin(), bytes.end());
+    for (auto at = left_out.empty() ? text.npos : text.find(left_out); at != text.npos; at = text.find(left_out)) {
+        const auto begin = text.rfind('\n', at) + 1;
+        text.erase(begin, text.find('\n', at) + 1 - begin);
+    }
+    return TextParams::parse(text).value();
+}
+
+TEST(Settings, LoadEveryValueOfTheDemoCar) {
+    const auto car = qv_vehicle::VehicleSettings::load(demo_car());
+
+    EXPECT_EQ(car.chassis.mass, 1500);
+    EXPECT_EQ(car.chassis.com, (qv_physics::V3{0, 0.5f, 0}));
+    EXPECT_EQ(car.chassis.angular_damping, 0.05f);
+    EXPECT_EQ(car.chassis.chassis_length_for_inertia, 4);
+    EXPECT_EQ(car.chassis.chassis_width_for_inertia, 1.8f);
+    EXPECT_EQ(car.chassis.chassis_height_for_inertia, 1.2f);
+    EXPECT_EQ(car.chassis.inertia_scale, 1);
+
+    EXPECT_EQ(car.suspension.wheel_ray_cast_disallow_cos_angle, 0.3f);
+    for (const auto& axle : {car.suspension.front_axle, car.suspension.rear_axle}) {
+        EXPECT_EQ(axle.suspension_spring_length, 0.4f);
+        EXPECT_EQ(axle.wheel_radius, 0.35f);
+        EXPECT_EQ(axle.raycast_normal_clipping_angle, 0.1f);
+        EXPECT_EQ(axle.max_suspension_velocity, 5);
+        EXPECT_EQ(axle.max_suspension_length, 0.4f);
+        EXPECT_EQ(axle.max_graphical_suspension_lengths, 0.35f);
+        EXPECT_EQ(axle.suspension_force_vs_extension.eval(0.5f), 100);
+        EXPECT_EQ(axle.suspension_relax_vs_susp_velocity.eval(0.5f), 5);
+    }
+    for (const auto& wheels : {car.front_wheels, car.rear_wheels}) {
+        EXPECT_EQ(wheels.wheel_inertia, 100);
+        EXPECT_EQ(wheels.long_adhesive_limit, 1);
+        EXPECT_EQ(wheels.lat_adhesive_limit, 1);
+        EXPECT_EQ(wheels.long_slip_ratio_to_grip_curve.eval(0.5f), 1);
+        EXPECT_EQ(wheels.lat_slip_angle_to_grip_curve.eval(0.5f), 1);
+        EXPECT_EQ(wheels.vertical_load_to_lateral_force.eval(5000), 20000);
+    }
+
+    EXPECT_EQ(car.engine.acceleration_vs_speed.eval(125), 7.5f);
+    EXPECT_EQ(car.engine.engine_braking_vs_speed.eval(25), 1.5f);
+    EXPECT_EQ(car.engine.reversing_vs_speed.eval(15), 4);
+    EXPECT_EQ(car.engine.rear_wheel_power, 1);
+    EXPECT_EQ(car.engine.standard_driving_wheel_spin_traction_control_curve.eval(50), 1);
+    EXPECT_EQ(car.engine.stabalise_wheel_spin_traction_control_curve.eval(50), 1);
+    EXPECT_EQ(car.brake.braking_vs_speed.eval(75), 30);
+    EXPECT_EQ(car.brake.front_axle_brake_percent, 0.6f);
+
+    EXPECT_EQ(car.steering.max_steering_angle, 30);
+    EXPECT_EQ(car.steering.max_steering_rate, 120);
+    EXPECT_EQ(car.steering.max_counter_steering_rate, 200);
+    EXPECT_EQ(car.steering.speed_to_additional_steering_angle.eval(75), 12.5f);
+    EXPECT_EQ(car.steering.time_steering_to_sensitivity.eval(0.5f), 1);
+    EXPECT_EQ(car.steering.max_steering_grip, 400);
+    EXPECT_EQ(car.steering.skid_angle_ratio_to_steering_in_factor.eval(0.5f), 1);
+    EXPECT_EQ(car.steering.skid_angle_ratio_to_counter_steering_factor.eval(0.5f), 1);
+
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_adhesive_limit_scale, 10);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_acceleration, 10);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_torque, 10);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_dampening, 10);
+
+    EXPECT_THAT(car.handling_modifiers.friction, testing::Each(1));
+    EXPECT_EQ(car.high_speed_effects.high_speed_mph, 100);
+    EXPECT_EQ(car.high_speed_effects.time_for_full_scale, 1);
+
+    EXPECT_EQ(car.collision.area_of_effect_vulnerability, 1);
+    for (const float change :
+         {car.collision.keyframed_forward_speed_change, car.collision.keyframed_lateral_speed_change,
+          car.collision.custom_forward_speed_change, car.collision.custom_lateral_speed_change,
+          car.collision.environment_forward_speed_change, car.collision.environment_lateral_speed_change}) {
+        EXPECT_EQ(change, 30);
+    }
+}
+
+TEST(Settings, HaveNoPartOfAVectorOrOfTheSurfaces) {
+    EXPECT_EQ(qv_vehicle::VehicleSettings::load(demo_car("COM.z")).chassis.com, qv_physics::V3());
+}
+
+}  // namespace
+}  // namespace qv_driving

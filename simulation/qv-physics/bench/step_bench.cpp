@@ -1,0 +1,122 @@
+#include <benchmark/benchmark.h>
+
+#include <atomic>
+#include <cmath>
+#include <cstdlib>
+#include <new>
+
+#include "qv-physics/world.hpp"
+
+namespace {
+
+std::atomic<std::uint64_t> allocations = 0;
+
+}  // namespace
+
+// Counts what the steps allocate: once a race runs, that should be nothing.
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    ++allocations;
+    if (void* memory = std::malloc(size)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept {
+    std::free(memory);
+}
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
+    std::free(memory);
+}
+
+namespace qv_physics {
+namespace {
+
+// A level ground of 100,352 triangles, 600 m wide.
+Shape ground() {
+    constexpr std::uint32_t cells = 224;
+    constexpr float size = 600.0f / cells;
+    std::vector<V3> vertices;
+    std::vector<Mesh::Triangle> triangles;
+    for (std::uint32_t z = 0; z <= cells; ++z) {
+        for (std::uint32_t x = 0; x <= cells; ++x) {
+            vertices.push_back({static_cast<float>(x) * size - 300, 0, static_cast<float>(z) * size - 300});
+            if (x == cells || z == cells) continue;
+            const std::uint32_t corner = z * (cells + 1) + x, above = corner + cells + 1;
+            triangles.push_back({corner, above, corner + 1});
+            triangles.push_back({corner + 1, above, above + 1});
+        }
+    }
+    return {std::make_shared<const Mesh>(std::move(vertices), std::move(triangles))};
+}
+
+// Every third prop is a box, a barrel or a cone-like hull; they lie on the ground.
+Shape prop(int index) {
+    static const Shape hull = *Shape::hull(std::vector<V3>{
+        {-0.3f, -0.4f, -0.3f}, {0.3f, -0.4f, -0.3f}, {0.3f, -0.4f, 0.3f}, {-0.3f, -0.4f, 0.3f}, {0, 0.4f, 0}});
+    if (index % 3 == 0) return {Box{{0.4f, 0.4f, 0.4f}}};
+    if (index % 3 == 1) return {Cylinder{0.4f, 0.3f}};
+    return hull;
+}
+
+void run_race(benchmark::State& state, const WorldSettings& settings) {
+    World world(settings, CollisionFilter::shipped());
+    world.add_body({.shape = ground(), .friction = 0.5f, .filter_info = CollisionFilter::mesh_decides});
+
+    const auto props = static_cast<int>(state.range(0));
+    for (int index = 0; index < props; ++index) {
+        const V3 place{static_cast<float>(index % 60) * 9.6f - 290, 0.4f, static_cast<float>(index / 60) * 9.6f - 290};
+        world.add_body({.shape = prop(index),
+                        .transform = {{}, place},
+                        .motion = MotionType::Dynamic,
+                        .mass = 20,
+                        .friction = 0.5f,
+                        .filter_info = 2});
+    }
+    // Cars hang on their wheels, a little above the ground, and go round in circles.
+    std::vector<BodyId> cars;
+    const auto car_count = static_cast<int>(state.range(1));
+    for (int index = 0; index < car_count; ++index) {
+        cars.push_back(world.add_body({.shape = {Box{{0.9f, 0.5f, 2.1f}}},
+                                       .transform = {{}, {static_cast<float>(index) * 10 - 40, 0.8f, 0}},
+                                       .motion = MotionType::Dynamic,
+                                       .mass = 1500,
+                                       .filter_info = 3,
+                                       .ccd = true}));
+        world.set_undo_gravity(cars.back(), 0.0f);
+    }
+    float heading = 0;
+    const auto tick = [&] {
+        heading += 0.01f;
+        for (const BodyId car : cars) {
+            world.set_velocity(car, {60 * std::sin(heading), 0, 60 * std::cos(heading)}, {0, 0.6f, 0});
+        }
+        world.step();
+    };
+    for (int warm_up = 0; warm_up < 700; ++warm_up) tick();  // one whole circle
+
+    const std::uint64_t allocated_before = allocations;
+    for (auto _ : state) tick();
+    state.counters["allocations_per_tick"] =
+        benchmark::Counter(static_cast<double>(allocations - allocated_before), benchmark::Counter::kAvgIterations);
+}
+
+void race_tick(benchmark::State& state) {
+    run_race(state, {});
+}
+BENCHMARK(race_tick)
+    ->ArgNames({"props", "cars"})
+    ->Args({0, 8})
+    ->Args({300, 0})
+    ->Args({300, 8})
+    ->Args({600, 8})
+    ->Args({1200, 8})
+    ->Args({2400, 8})
+    ->Unit(benchmark::kMicrosecond);
+
+void race_tick_with_islands(benchmark::State& state) {
+    WorldSettings settings;
+    settings.island_pipeline = true;
+    run_race(state, settings);
+}
+BENCHMARK(race_tick_with_islands)->ArgNames({"props", "cars"})->Args({300, 8})->Unit(benchmark::kMicrosecond);
+
+}  // namespace
+}  // namespace qv_physics

@@ -1,0 +1,60 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "qv-physics/math.hpp"
+
+namespace qv_physics {
+
+using BodyPair = std::pair<std::uint32_t, std::uint32_t>;  // the smaller id first
+
+// Finds the pairs of overlapping boxes by sweeping along three axes. Its owner takes the changes from `added` and
+// `removed` after each round of updates. A box that jumps past another may enter `added` and then `removed`, or the
+// other way round: `holds` tells what is true in the end.
+class Broadphase {
+public:
+    void add(std::uint32_t id, const Aabb& box);
+    void remove(std::uint32_t id);
+    void update(std::uint32_t id, const Aabb& box);
+
+    const std::optional<Aabb>& box(std::uint32_t id) const { return boxes_.at(id); }
+    void query(const Aabb& box, std::vector<std::uint32_t>& found) const;  // appends ascending ids
+
+    const std::vector<BodyPair>& pairs() const { return pairs_; }  // in order
+    bool holds(const BodyPair& pair) const;
+
+    std::vector<BodyPair> added, removed;  // in the order of the events
+
+private:
+    // The lower or upper end of a box on one axis.
+    struct Endpoint {
+        float value = 0;
+        std::uint32_t id = 0;
+        bool is_max = false;
+    };
+
+    // The end points of all boxes on one axis, sorted but for the newest.
+    struct Axis {
+        std::vector<Endpoint> endpoints;
+        std::vector<std::array<std::uint32_t, 2>> places;  // by id: where its lower and its upper end stand
+
+        void put(std::size_t place, const Endpoint& endpoint);
+    };
+
+    static bool sorts_before(const Endpoint& a, const Endpoint& b);
+    void sort_in_newest();
+    void move(int axis, std::uint32_t id, bool is_max, float value);
+    void crossed(std::uint32_t a, std::uint32_t b);
+
+    std::array<Axis, 3> axes_;
+    std::size_t sorted_ = 0;  // end points on each axis that are in order; the rest was added since the last update
+    std::vector<Endpoint> newest_;
+    std::vector<std::optional<Aabb>> boxes_;  // by id
+    std::vector<BodyPair> pairs_;
+};
+
+}  // namespace qv_physics

@@ -1,0 +1,101 @@
+#include "qv-physics/ccd.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+#include "qv-physics/gjk.hpp"
+
+// An impact is when the core of the box, which lies a skin's thickness under its surface, would enter an obstacle. A
+// body that slides over the ground is in it by a millimetre, and would otherwise run into the edge of every triangle
+// that comes next. Once an impact is certain, its time is set back to when the surfaces themselves met.
+namespace qv_physics::ccd {
+
+namespace {
+
+constexpr float skin_thickness = 0.05f;  // m, or half of a box that is thinner than that
+
+struct Core {
+    gjk::Solid solid;
+    float skin = 0;
+
+    explicit Core(const V3& half_extents) {
+        const float thinnest = std::min({half_extents.x, half_extents.y, half_extents.z});
+        skin = std::min(skin_thickness, thinnest / 2);
+        solid = gjk::Solid::of({Box{half_extents - V3{skin, skin, skin}}});
+    }
+
+    // How much farther the surface of the box reaches along a direction than its core.
+    float lead(const Tf& placement, const V3& direction) const {
+        const V3 local = placement.q.rotate_inverse(direction);
+        return skin * (std::abs(local.x) + std::abs(local.y) + std::abs(local.z));
+    }
+};
+
+std::optional<Impact> impact_on_solid(const MovingBox& box, const Core& core, const V3& motion, const gjk::Solid& solid,
+                                      const Tf& placement) {
+    // Nothing of the solid lies before the plane at its nearest point, so the core may advance to that plane at once.
+    constexpr float touching = 1e-3f;  // m
+    constexpr int max_rounds = 32;
+    const float way = length(motion);
+    float share = 0;
+    V3 normal;
+    for (int round = 0; round < max_rounds; ++round) {
+        const Tf reached{box.placement.q, box.placement.p + motion * share};
+        const auto contact = gjk::convex_contact(core.solid, reached, solid, placement, way, normal);
+        if (!contact) return std::nullopt;
+        if (contact->distance <= touching) {
+            if (round == 0) return std::nullopt;
+            break;
+        }
+        normal = contact->normal;
+        const float approach = dot(motion, normal);
+        if (approach <= 0) return std::nullopt;
+        share += contact->distance / approach;
+        if (!(share <= 1)) return std::nullopt;
+    }
+    const float surfaces_met = share - core.lead(box.placement, normal) / dot(motion, normal);
+    return Impact{std::max(surfaces_met, 0.0f), normal};
+}
+
+void keep_earlier(std::optional<Impact>& first, const std::optional<Impact>& impact) {
+    if (impact && (!first || impact->share < first->share)) first = impact;
+}
+
+std::optional<Impact> impact_on_mesh(const MovingBox& box, const Core& core, const V3& motion, const Mesh& mesh,
+                                     const Obstacle& obstacle, const CollisionFilter& filter,
+                                     std::vector<std::uint32_t>& triangles) {
+    const Aabb start = Aabb{-box.half_extents, box.half_extents}.transformed(box.placement);
+    const Aabb swept = start.united({start.min + motion, start.max + motion});
+    triangles.clear();
+    mesh.bvh.query(swept.transformed(obstacle.placement.inverse()), triangles);
+
+    std::optional<Impact> first;
+    for (const std::uint32_t triangle : triangles) {
+        const std::uint32_t word = CollisionFilter::word_at(obstacle.filter_info, obstacle.shape, triangle);
+        if (!filter.is_collision_enabled(box.filter_info, word)) continue;
+        const auto solid = gjk::Solid::triangle(mesh.tri(triangle));
+        keep_earlier(first, impact_on_solid(box, core, motion, solid, obstacle.placement));
+    }
+    return first;
+}
+
+}  // namespace
+
+std::optional<Impact> first_impact(const MovingBox& box, const V3& motion, const Obstacle& obstacle,
+                                   const CollisionFilter& filter, std::vector<std::uint32_t>& triangles) {
+    const Core core(box.half_extents);
+    if (const auto* mesh = std::get_if<SharedMesh>(&obstacle.shape.form)) {
+        return impact_on_mesh(box, core, motion, **mesh, obstacle, filter, triangles);
+    }
+    if (const auto* children = std::get_if<Compound>(&obstacle.shape.form)) {
+        std::optional<Impact> first;
+        for (const Child& child : *children) {
+            const Obstacle part{child.shape, obstacle.placement.mul(child.placement), obstacle.filter_info};
+            keep_earlier(first, first_impact(box, motion, part, filter, triangles));
+        }
+        return first;
+    }
+    return impact_on_solid(box, core, motion, gjk::Solid::of(obstacle.shape), obstacle.placement);
+}
+
+}  // namespace qv_physics::ccd

@@ -1,0 +1,131 @@
+#include "qv-physics/jacobians.hpp"
+
+#include <algorithm>
+#include <limits>
+
+namespace qv_physics::jacobians {
+
+using row_solver::Friction;
+using row_solver::Link;
+using row_solver::Mover;
+using row_solver::Row;
+
+namespace {
+
+constexpr float tiny = std::numeric_limits<float>::epsilon();
+
+// An impulse at `point` that pushes A along `direction` and B against it.
+Row push_at(const V3& point, const V3& direction, const Mover& a, const Mover& b) {
+    Row row;
+    row.direction = direction;
+    row.arm_a = a.to_own_frame * cross(point - a.centre, direction);
+    row.arm_b = b.to_own_frame * -cross(point - b.centre, direction);
+    return row;
+}
+
+// The speed that a unit impulse along one row gives along the other.
+float mobility(const Row& pushed, const Row& seen, const Mover& a, const Mover& b, const MassScales& scales) {
+    const float straight = dot(pushed.direction, seen.direction);
+    const float turn_a = dot(multiply(a.inv_inertia, pushed.arm_a), seen.arm_a);
+    const float turn_b = dot(multiply(b.inv_inertia, pushed.arm_b), seen.arm_b);
+    return scales.a * (a.inv_mass * straight + turn_a) + scales.b * (b.inv_mass * straight + turn_b);
+}
+
+float mobility(const Row& row, const Mover& a, const Mover& b, const MassScales& scales) {
+    return mobility(row, row, a, b, scales) + tiny;
+}
+
+// How a new point is held: where it was found, or, when it bounces, so far out that the bodies part as they should.
+void begin(PointMemory& memory, const Point& point, float parting_speed, float inv_mass, const Settings& settings) {
+    const float separation = point.world.separation;
+    memory.expected = separation;
+    memory.held = std::min(separation, 0.0f);
+    if (point.restitution > 0 && parting_speed < -settings.bounce_speed) {
+        memory.held = separation - 1.3f * point.restitution * parting_speed * settings.dt;
+    }
+    // A first guess, for the friction only.
+    memory.load = std::max(0.0f, -0.2f * (1 + point.restitution) * parting_speed / (inv_mass + 1e-10f));
+}
+
+// The speed at which the point moves to where it is to be held. What it is deeper than the last step expected, because
+// the ground has a step or something was put there, is accepted once it is too much to be pushed out in one go.
+float target_speed(PointMemory& memory, float separation, const Settings& settings) {
+    const float recovery = std::min(-0.05f * memory.held, settings.most_recovery);
+    const float surprise = memory.expected - separation;
+    const bool accept = surprise > 2 * recovery + settings.most_recovery;
+    const float goal = memory.held + recovery - (accept ? surprise : 0);
+    memory.held = std::min(goal, -tiny);
+    memory.expected = separation;
+    return (goal - separation) * settings.tau / (settings.damping * settings.dt);
+}
+
+// Friction acts at the middle of the points and holds with a share of the load that they carried in the last step.
+void build_friction(std::span<const Point> points, std::span<const PointMemory> memory, const Mover& a, const Mover& b,
+                    const MassScales& scales, const Settings& settings, Friction& friction) {
+    const float share = 1.0f / static_cast<float>(points.size());
+    float load = 0, coefficients = 0;
+    V3 centre, normal;
+    for (std::size_t index = 0; index < points.size(); ++index) {
+        load += memory[index].load;
+        coefficients += points[index].friction;
+        centre += points[index].world.position * share;
+        normal += points[index].world.normal * share;
+    }
+    // Points that face each other, as in a notch, have no common plane to slide in.
+    if (load * coefficients <= 0 || length_squared(normal) <= 0.1f) return;
+    friction.limit = load * coefficients * share / static_cast<float>(settings.rounds);
+
+    normal = direction_or(normal, {});
+    const V3 tangent = tangent_of(normal);
+    Row& first = friction.slide[0] = push_at(centre, tangent, a, b);
+    Row& second = friction.slide[1] = push_at(centre, cross(normal, tangent), a, b);
+    const float along_first = mobility(first, a, b, scales);
+    const float along_second = mobility(second, a, b, scales);
+    const float coupling = 0.99f * mobility(first, second, a, b, scales);
+    const float scale = settings.tau / (along_first * along_second - coupling * coupling);
+    first.gain = along_second * scale;
+    second.gain = along_first * scale;
+    friction.cross_gain = -coupling * scale;
+
+    float spread = 0;  // mean distance from the middle
+    for (const Point& point : points) spread += length(point.world.position - centre) * share;
+    if (spread < 1e-6f) return;
+    friction.twist.arm_a = a.to_own_frame * normal * spread;
+    friction.twist.arm_b = b.to_own_frame * -normal * spread;
+    friction.twist.gain = settings.tau / mobility(friction.twist, a, b, scales);
+}
+
+}  // namespace
+
+void build_touch(std::span<const Mover> movers, const Link& link, std::span<const Point> points,
+                 std::span<PointMemory> memory, const Settings& settings, row_solver::Touch& touch) {
+    const Mover& a = movers[link.a];
+    const Mover& b = movers[link.b];
+    touch.link = link;
+    touch.count = static_cast<std::uint32_t>(points.size());
+    for (std::size_t index = 0; index < points.size(); ++index) {
+        const Point& point = points[index];
+        Row& row = touch.normals[index] = push_at(point.world.position, -point.world.normal, a, b);
+        if (point.is_new) {
+            begin(memory[index], point, speed_along(row, a.now, b.now), a.inv_mass + b.inv_mass, settings);
+        }
+        row.target = target_speed(memory[index], point.world.separation, settings);
+        row.gain = settings.tau / mobility(row, a, b, link.scales);
+    }
+    build_friction(points, memory, a, b, link.scales, settings, touch.friction);
+}
+
+row_solver::Joint build_joint(std::span<const Mover> movers, const Link& link, const SolverRow& row,
+                              const Settings& settings) {
+    const Mover& a = movers[link.a];
+    const Mover& b = movers[link.b];
+    row_solver::Joint joint{.link = link, .row = {}, .lo = row.lo, .hi = row.hi};
+    joint.row.direction = row.lin_a;  // joints push both sides alike: lin_b is its opposite
+    joint.row.arm_a = a.to_own_frame * row.ang_a;
+    joint.row.arm_b = b.to_own_frame * row.ang_b;
+    joint.row.target = row.rhs;
+    joint.row.gain = settings.tau / mobility(joint.row, a, b, link.scales);
+    return joint;
+}
+
+}  // namespace qv_physics::jacobians

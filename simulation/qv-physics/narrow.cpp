@@ -1,0 +1,380 @@
+#include "qv-physics/narrow.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <numbers>
+#include <optional>
+#include <span>
+
+#include "qv-physics/gjk.hpp"
+#include "qv-physics/polytope_contact.hpp"
+
+namespace qv_physics::narrow {
+
+namespace {
+
+bool is_polytope(const Shape& shape) {
+    return shape.kind() == ShapeKind::Box || shape.kind() == ShapeKind::Convex;
+}
+
+// A cylinder of radius and half height 1, as good as round for one that stands.
+const Poly& unit_prism() {
+    static const Poly prism = [] {
+        constexpr int sides = 16;
+        std::vector<V3> corners;
+        for (int i = 0; i < sides; ++i) {
+            const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / sides;
+            for (const float y : {-1.0f, 1.0f}) corners.push_back({std::cos(angle), y, std::sin(angle)});
+        }
+        return Poly::hull(corners).value();
+    }();
+    return prism;
+}
+
+void place(const Shape& shape, const Tf& placement, PlacedPoly& placed) {
+    static const Poly unit_cube = Poly::cuboid({1, 1, 1});
+    if (const auto* box = std::get_if<Box>(&shape.form)) {
+        placed.place(unit_cube, placement, box->half_extents);
+    } else if (const auto* cylinder = std::get_if<Cylinder>(&shape.form)) {
+        placed.place(unit_prism(), placement, {cylinder->radius, cylinder->half_height, cylinder->radius});
+    } else {
+        placed.place(*std::get<Convex>(shape.form), placement);
+    }
+}
+
+void sphere_sphere(float radius_a, const V3& centre_a, std::uint32_t key_a,  //
+                   float radius_b, const V3& centre_b, std::uint32_t key_b,  //
+                   float margin, std::vector<RawContact>& contacts) {
+    const V3 between = centre_b - centre_a;
+    const V3 normal = direction_or(between, {0, 1, 0});
+    const float separation = length(between) - radius_a - radius_b;
+    if (!(separation < margin)) return;
+    contacts.push_back({centre_a + normal * (radius_a + separation * 0.5f), normal, separation, key_a, key_b});
+}
+
+// The convex solver's contact: one point.
+std::optional<RawContact> touch_once(const gjk::Solid& a, const Tf& placement_a, std::uint32_t key_a,  //
+                                     const gjk::Solid& b, const Tf& placement_b, std::uint32_t key_b, float margin) {
+    const auto touch = gjk::convex_contact(a, placement_a, b, placement_b, margin);
+    if (!touch || !(touch->distance < margin)) return std::nullopt;
+    return RawContact{(touch->on_a + touch->on_b) * 0.5f, touch->normal, touch->distance, key_a, key_b};
+}
+
+// Appends the contact or, where a cylinder or capsule stands or lies, the ends of the area of contact: A is tilted a
+// little each way, and what then touches first is a contact of the untilted A too.
+void push_with_tilts(const RawContact& touch, const gjk::Solid& a, const Tf& placement_a, const gjk::Solid& b,
+                     const Tf& placement_b, float margin, std::vector<RawContact>& contacts) {
+    if (a.is_ball() || b.is_ball()) {
+        contacts.push_back(touch);
+        return;
+    }
+    const std::size_t first = contacts.size();
+    const V3& normal = touch.normal;
+    const V3 touch_on_a = touch.position - normal * (touch.separation * 0.5f);
+    const float same_point = 0.04f * length(touch_on_a - placement_a.p);
+    const auto is_known = [&](const V3& position) {
+        return std::ranges::any_of(std::span(contacts).subspan(first), [&](const RawContact& known) {
+            return length_squared(known.position - position) < same_point * same_point;
+        });
+    };
+
+    const V3 local_normal = placement_a.q.rotate_inverse(normal);
+    const V3 tangent = tangent_of(normal);
+    const V3 bitangent = cross(normal, tangent);
+    for (const V3& axis : {tangent, -tangent, bitangent, -bitangent}) {
+        constexpr float half_sine = 0.0049999f, half_cosine = 0.9999875f;  // 0.01 rad
+        const Quat tilt{axis.x * half_sine, axis.y * half_sine, axis.z * half_sine, half_cosine};
+        const Tf tilted{tilt * placement_a.q, placement_a.p};
+        const auto probe = gjk::convex_contact(a, tilted, b, placement_b, margin + 1, normal);
+        if (!probe) continue;
+        const V3 on_a = placement_a.apply(
+            a.untilted_point(tilted.apply_inv(probe->on_a), tilted.q.rotate_inverse(probe->normal), local_normal));
+        const float separation = dot(probe->on_b - on_a, normal);
+        const V3 position = on_a + normal * (separation * 0.5f);
+        if (!(separation < margin) || is_known(position)) continue;
+        contacts.push_back({position, normal, separation, touch.key_a, touch.key_b});
+    }
+
+    // Two ends hold without the first point, which may lie anywhere between them and jump about from step to step.
+    if (contacts.size() - first >= 2) return;
+    if (is_known(touch.position)) contacts.pop_back();
+    contacts.push_back(touch);
+}
+
+// A contact counts as one with a triangle's face, not its edge, from this cosine between the two normals on: a box may
+// touch with its own face, a little aslant.
+constexpr float on_face = 0.999f;
+
+V3 face_normal(const std::array<V3, 3>& corners) {
+    return direction_or(cross(corners[1] - corners[0], corners[2] - corners[0]), {1, 0, 0});
+}
+
+// What rests across the edge of a triangle touches that edge, a hair's breadth off the face's normal. Makes it a
+// contact with the face, or the shape would creep away from the edge.
+void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placement, const V3& face) {
+    const float cosine = dot(touch.normal, face);
+    if (std::abs(cosine) < on_face) return;
+    const V3 normal = cosine > 0 ? face : -face;
+    const V3 half_gap = touch.normal * (touch.separation * 0.5f);
+    const V3 on_solid = placement.apply(solid.untilted_point(placement.apply_inv(touch.position - half_gap),
+                                                             placement.q.rotate_inverse(touch.normal),
+                                                             placement.q.rotate_inverse(normal)));
+    touch.separation = dot(touch.position + half_gap - on_solid, normal);
+    touch.position = on_solid + normal * (touch.separation * 0.5f);
+    touch.normal = normal;
+}
+
+// A triangle knows nothing of its neighbours: in the middle of a floor it still offers its edges as obstacles, and what
+// slides would stumble over them. But a shape that touches the face of one triangle cannot run into an edge that lies
+// in the same plane. Drops such contacts.
+template <class CornersOf>
+void drop_inner_edges(std::vector<RawContact>& contacts, std::size_t first, CornersOf&& corners_of) {
+    struct Face {
+        V3 normal, corner;
+        std::uint32_t triangle;
+    };
+    thread_local std::vector<Face> touched;
+    touched.clear();
+    for (const RawContact& contact : std::span(contacts).subspan(first)) {
+        if (!touched.empty() && touched.back().triangle == contact.key_b) continue;
+        const auto corners = corners_of(contact.key_b);
+        const V3 normal = face_normal(corners);
+        if (std::abs(dot(contact.normal, normal)) > on_face) touched.push_back({normal, corners[0], contact.key_b});
+    }
+    const auto is_inner_edge = [&](const RawContact& contact) {
+        const auto is_own = [&](const Face& face) { return face.triangle == contact.key_b; };
+        if (std::ranges::any_of(touched, is_own)) return false;
+        const V3 on_mesh = contact.position + contact.normal * (contact.separation * 0.5f);
+        return std::ranges::any_of(touched, [&](const Face& face) {
+            constexpr float same_plane = 0.001f;  // m
+            return std::abs(dot(on_mesh - face.corner, face.normal)) < same_plane;
+        });
+    };
+    contacts.erase(std::remove_if(contacts.begin() + first, contacts.end(), is_inner_edge), contacts.end());
+}
+
+// Neighbouring triangles report the same contact on their common edge: of each group from `first` on, the deepest
+// stays.
+void merge_duplicates(std::vector<RawContact>& contacts, std::size_t first) {
+    std::size_t kept_end = first;
+    for (std::size_t i = first; i < contacts.size(); ++i) {
+        const RawContact contact = contacts[i];
+        const auto is_same = [&](const RawContact& kept) {
+            return length_squared(kept.position - contact.position) < 1e-6f && dot(kept.normal, contact.normal) > 0.99f;
+        };
+        const auto kept = std::find_if(contacts.begin() + first, contacts.begin() + kept_end, is_same);
+        if (kept == contacts.begin() + kept_end) {
+            contacts[kept_end++] = contact;
+        } else if (contact.separation < kept->separation) {
+            *kept = contact;
+        }
+    }
+    contacts.resize(kept_end);
+}
+
+// Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
+void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
+                 const Tf& mesh_placement, float margin, std::vector<RawContact>& contacts) {
+    thread_local std::vector<std::uint32_t> candidates;
+    candidates.clear();
+    mesh.bvh.query(convex.aabb(placement).widened(margin).transformed(mesh_placement.inverse()), candidates);
+    if (candidates.empty()) return;
+
+    const M3 mesh_rotation = mesh_placement.q.matrix();
+    const auto corners_of = [&](std::uint32_t triangle) {
+        std::array<V3, 3> corners = mesh.tri(triangle);
+        for (V3& corner : corners) corner = mesh_rotation * corner + mesh_placement.p;
+        return corners;
+    };
+
+    // A cylinder that stands on a triangle touches it with its lid only, and that is a polygon's work.
+    const bool is_cylinder = convex.kind() == ShapeKind::Cylinder;
+    const V3 axis = placement.q.rotate({0, 1, 0});
+    const auto stands_on = [&](const V3& face) { return is_cylinder && std::abs(dot(axis, face)) > 0.98f; };
+
+    thread_local PlacedPoly body, side;
+    thread_local std::vector<RawContact> touches;
+    touches.clear();
+    const std::size_t first = contacts.size();
+    const auto solid = gjk::Solid::of(convex);
+    if (is_polytope(convex) || is_cylinder) place(convex, placement, body);
+    for (const std::uint32_t triangle : candidates) {
+        const auto corners = corners_of(triangle);
+        const V3 face = face_normal(corners);
+        if (is_polytope(convex) || stands_on(face)) {
+            side.place_triangle(corners);
+            poly_poly(body, key, side, triangle, margin, contacts);
+            continue;
+        }
+        auto touch = touch_once(solid, placement, key, gjk::Solid::triangle(corners), {}, triangle, margin);
+        if (!touch) continue;
+        settle_on_face(*touch, solid, placement, face);
+        touches.push_back(*touch);
+    }
+    drop_inner_edges(contacts, first, corners_of);
+    drop_inner_edges(touches, 0, corners_of);
+    for (const RawContact& touch : touches) {
+        const auto triangle = gjk::Solid::triangle(corners_of(touch.key_b));
+        push_with_tilts(touch, solid, placement, triangle, {}, margin, contacts);
+    }
+    merge_duplicates(contacts, first);
+    reduce(contacts, first);
+}
+
+// A round shape, as A, against anything convex.
+void round_convex(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
+                  const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
+                  float margin, std::vector<RawContact>& contacts) {
+    // Of a large box only the part near the other shape counts: tilted as a whole it would leave the other's reach.
+    struct Part {
+        gjk::Solid solid;
+        Tf placement;
+    };
+    const auto part_near = [&](const Shape& shape, const Tf& placement, const Aabb& region) -> std::optional<Part> {
+        const auto* box = std::get_if<Box>(&shape.form);
+        if (!box) return Part{gjk::Solid::of(shape), placement};
+        const auto clipped = clip_box(box->half_extents, placement, region);
+        if (!clipped) return std::nullopt;
+        return Part{gjk::Solid::of({Box{clipped->half_extents}}), clipped->placement};
+    };
+    const auto part_a = part_near(a, placement_a, b.aabb(placement_b).widened(1 + margin));
+    const auto part_b = part_near(b, placement_b, a.aabb(placement_a).widened(1 + margin));
+    if (!part_a || !part_b) return;
+    const auto touch =
+        touch_once(part_a->solid, part_a->placement, key_a, part_b->solid, part_b->placement, key_b, margin);
+    if (!touch) return;
+    push_with_tilts(*touch, part_a->solid, part_a->placement, part_b->solid, part_b->placement, margin, contacts);
+}
+
+void swap_sides(std::vector<RawContact>& contacts, std::size_t first) {
+    for (RawContact& contact : std::span(contacts).subspan(first)) {
+        contact.normal = -contact.normal;
+        std::swap(contact.key_a, contact.key_b);
+    }
+}
+
+void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
+                    const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
+                    float margin, std::vector<RawContact>& contacts) {
+    const auto child_key = [](std::uint32_t outer_key, std::uint32_t index) { return outer_key ? outer_key : index; };
+    if (const auto* children = std::get_if<Compound>(&a.form)) {
+        for (std::uint32_t i = 0; i < children->size(); ++i) {
+            const auto& [shape, placement] = (*children)[i];
+            collide_placed(shape, placement_a.mul(placement), child_key(key_a, i), b, placement_b, key_b, margin,
+                           contacts);
+        }
+        return;
+    }
+    if (const auto* children = std::get_if<Compound>(&b.form)) {
+        for (std::uint32_t i = 0; i < children->size(); ++i) {
+            const auto& [shape, placement] = (*children)[i];
+            collide_placed(a, placement_a, key_a, shape, placement_b.mul(placement), child_key(key_b, i), margin,
+                           contacts);
+        }
+        return;
+    }
+
+    const auto* mesh_a = std::get_if<SharedMesh>(&a.form);
+    const auto* mesh_b = std::get_if<SharedMesh>(&b.form);
+    if (mesh_a && mesh_b) return;
+    if (mesh_b) {
+        mesh_convex(a, placement_a, key_a, **mesh_b, placement_b, margin, contacts);
+        return;
+    }
+    if (mesh_a) {
+        const std::size_t first = contacts.size();
+        mesh_convex(b, placement_b, key_b, **mesh_a, placement_a, margin, contacts);
+        swap_sides(contacts, first);
+        return;
+    }
+
+    const auto* sphere_a = std::get_if<Sphere>(&a.form);
+    const auto* sphere_b = std::get_if<Sphere>(&b.form);
+    if (sphere_a && sphere_b) {
+        sphere_sphere(sphere_a->radius, placement_a.p, key_a, sphere_b->radius, placement_b.p, key_b, margin, contacts);
+    } else if (is_polytope(a) && is_polytope(b)) {
+        thread_local PlacedPoly placed_a, placed_b;
+        place(a, placement_a, placed_a);
+        place(b, placement_b, placed_b);
+        const std::size_t first = contacts.size();
+        poly_poly(placed_a, key_a, placed_b, key_b, margin, contacts);
+        reduce(contacts, first);
+    } else if (is_polytope(a)) {
+        const std::size_t first = contacts.size();
+        round_convex(b, placement_b, key_b, a, placement_a, key_a, margin, contacts);
+        swap_sides(contacts, first);
+    } else {
+        round_convex(a, placement_a, key_a, b, placement_b, key_b, margin, contacts);
+    }
+}
+
+}  // namespace
+
+void collide_keyed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
+                   const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
+                   float margin, std::vector<RawContact>& contacts) {
+    // The pair is looked at from its own middle. A kilometre from the world's origin, sums of 32-bit products are off
+    // by more than the half millimetre by which a resting body sinks in.
+    const V3 origin = a.kind() == ShapeKind::Mesh ? placement_b.p : placement_a.p;
+    const std::size_t first = contacts.size();
+    collide_placed(a, {placement_a.q, placement_a.p - origin}, key_a, b, {placement_b.q, placement_b.p - origin}, key_b,
+                   margin, contacts);
+    for (RawContact& contact : std::span(contacts).subspan(first)) contact.position += origin;
+}
+
+void collide(const Shape& a, const Tf& placement_a, const Shape& b, const Tf& placement_b, float margin,
+             std::vector<RawContact>& contacts) {
+    collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts);
+}
+
+void reduce(std::vector<RawContact>& contacts, std::size_t first) {
+    const auto all = std::span(contacts).subspan(first);
+    if (all.size() <= 4) return;
+
+    // A resting body must keep its four points, or it would shiver from one choice to the next. So of contacts that are
+    // nearly as good, the first counts, and depth only when it differs by more than the play of a resting body.
+    const auto is_clearly_better = [](float score, float best) { return score > best * 1.01f + 1e-6f; };
+    constexpr float equally_deep = 0.005f;  // m
+
+    std::array<std::size_t, 4> chosen;
+    std::size_t chosen_count = 0;
+    const auto choose = [&](auto&& score) -> const V3& {
+        std::size_t best = all.size();
+        float best_score = 0;
+        for (std::size_t i = 0; i < all.size(); ++i) {
+            if (std::find(chosen.begin(), chosen.begin() + chosen_count, i) != chosen.begin() + chosen_count) continue;
+            const float value = score(all[i]);
+            if (best == all.size() || is_clearly_better(value, best_score)) {
+                best = i;
+                best_score = value;
+            }
+        }
+        chosen[chosen_count++] = best;
+        return all[best].position;
+    };
+    const auto area = [](const V3& point, const V3& from, const V3& to) {
+        return length_squared(cross(point - from, to - from));
+    };
+
+    const float deepest = std::ranges::min_element(all, {}, &RawContact::separation)->separation;
+    V3 centre;
+    for (const RawContact& contact : all) centre += contact.position * (1.0f / static_cast<float>(all.size()));
+
+    const V3& p0 = choose([&](const RawContact& contact) {
+        return contact.separation < deepest + equally_deep ? length_squared(contact.position - centre) : -1.0f;
+    });
+    const V3& p1 = choose([&](const RawContact& contact) { return length_squared(contact.position - p0); });
+    const V3& p2 = choose([&](const RawContact& contact) { return area(contact.position, p0, p1); });
+    choose([&](const RawContact& contact) {
+        // All points on the last free side of a box are equal by the larger area. The smaller one tells the corner.
+        const auto [smaller, larger] = std::minmax({area(contact.position, p0, p1), area(contact.position, p1, p2)});
+        return larger + 0.1f * smaller;
+    });
+
+    std::ranges::sort(chosen);
+    for (std::size_t i = 0; i < chosen.size(); ++i) all[i] = all[chosen[i]];
+    contacts.resize(first + chosen.size());
+}
+
+}  // namespace qv_physics::narrow

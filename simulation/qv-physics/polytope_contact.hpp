@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "qv-physics/contact.hpp"
+#include "qv-physics/math.hpp"
+#include "qv-physics/poly.hpp"
+
+namespace qv_physics {
+
+// A polytope at its place in the world, as the contact test reads it. Kept and placed anew for each pair, it stops
+// taking memory once its lists have grown.
+struct PlacedPoly {
+    struct Plane {
+        V3 normal;  // unit, outwards
+        float offset = 0;
+    };
+
+    const Poly* form = nullptr;  // says which vertices make its faces and edges; its coordinates may be others
+    std::vector<V3> vertices;
+    std::vector<Plane> planes;        // by face
+    std::vector<V3> edge_directions;  // unit; parallel edges share one
+    V3 centre;
+
+    void place(const Poly& poly, const Tf& placement, const V3& scale = {1, 1, 1});  // must not turn any face
+    void place_triangle(const std::array<V3, 3>& corners);
+};
+
+namespace narrow {
+
+// Appends the contacts of two polytopes that are no farther apart than `margin`: one where edges cross, else one for
+// each corner of the area in which two faces meet.
+void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, std::uint32_t key_b, float margin,
+               std::vector<RawContact>& contacts);
+
+}  // namespace narrow
+
+}  // namespace qv_physics

@@ -1,0 +1,192 @@
+// The step with other settings than the game's: the island pipeline, and the classic integrator alone.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "qv-base/fatal.hpp"
+#include "qv-physics/motion.hpp"
+#include "qv-physics/row_solver.hpp"
+#include "qv-physics/world.hpp"
+
+namespace qv_physics {
+namespace {
+
+WorldSettings islands() {
+    WorldSettings settings;
+    settings.island_pipeline = true;
+    return settings;
+}
+
+WorldSettings classic() {
+    WorldSettings settings;
+    settings.classic_integration = true;
+    return settings;
+}
+
+World world_with(const WorldSettings& settings) {
+    return {settings, CollisionFilter::shipped()};
+}
+
+BodyDesc cube(const V3& place, float mass = 1) {
+    return {.shape = {Box{{0.5f, 0.5f, 0.5f}}},
+            .transform = {{}, place},
+            .motion = MotionType::Dynamic,
+            .mass = mass,
+            .friction = 0.5f};
+}
+
+// Its top is at y = 0.
+BodyDesc ground() {
+    return {.shape = {Box{{40, 1, 40}}}, .transform = {{}, {0, -1, 0}}, .friction = 0.5f};
+}
+
+BodyDesc mesh_ground() {
+    const std::vector<V3> corners{{-20, 0, -20}, {-20, 0, 20}, {20, 0, 20}, {20, 0, -20}};
+    const std::vector<Mesh::Triangle> triangles{{0, 1, 2}, {0, 2, 3}};
+    return {.shape = {std::make_shared<const Mesh>(corners, triangles)}, .friction = 0.5f};
+}
+
+void run(World& world, int steps) {
+    for (int step = 0; step < steps; ++step) world.step();
+}
+
+TEST(Islands, BodiesFallByTheirOwnGravity) {
+    struct Case {
+        std::optional<float> undo_gravity;
+        double fallen;  // g / 3600 x (1 + 2 + ... + 60)
+    };
+    for (const WorldSettings& settings : {islands(), classic()}) {
+        for (const auto& [undo_gravity, fallen] : {Case{{}, 8.13333}, Case{9.81f, 4.98675}, Case{0.0f, 0}}) {
+            World world = world_with(settings);
+            const BodyId id = world.add_body(cube({}));
+            world.set_undo_gravity(id, undo_gravity);
+            run(world, 60);
+            EXPECT_NEAR(world.body(id).transform.p.y, -fallen, 1e-4);
+        }
+    }
+}
+
+TEST(Islands, CubeRestsWithoutCreepingAndItsContactsCarryIt) {
+    for (const WorldSettings& settings : {islands(), classic()}) {
+        for (const BodyDesc& floor : {ground(), mesh_ground()}) {
+            for (const float mass : {0.1f, 1.0f, 1500.0f}) {
+                World world = world_with(settings);
+                const BodyId below = world.add_body(floor);
+                const BodyId id = world.add_body(cube({0.3f, 0.5f, 0.2f}, mass));
+                run(world, 60);
+                const Tf start = world.body(id).transform;
+                run(world, 600);
+                const Tf end = world.body(id).transform;
+                EXPECT_NEAR(end.p.y, 0.5f, 1e-3f) << mass;
+                EXPECT_LT(length(end.p - start.p), 1e-4f) << mass;
+                EXPECT_LT(length(end.q.rotate({1, 0, 0}) - start.q.rotate({1, 0, 0})), 1e-6f) << mass;
+
+                float load = 0;
+                for (const ContactPoint& point : world.manifold(below, id)->points()) load += point.impulse;
+                EXPECT_NEAR(load, mass * 16 / 60, mass * 0.01f) << mass;
+            }
+        }
+    }
+}
+
+TEST(Islands, FrictionStopsASlidingBox) {
+    World world = world_with(islands());
+    world.add_body(ground());
+    const BodyId id = world.add_body(cube({-10, 0.5f, 0}));
+    world.set_velocity(id, {4, 0, 0}, {});
+    run(world, 120);
+    // v^2 / (2 mu g), with mu = 0.514
+    EXPECT_NEAR(world.body(id).transform.p.x, -10 + 16 / (2 * 0.514f * 16), 0.1f);
+    EXPECT_EQ(world.body(id).linear_velocity, V3{});
+}
+
+TEST(Islands, BallBouncesOnlyWhenItArrivesFastEnough) {
+    // The root of 0.5 x 1, in steps of 1/128, is 0.711.
+    for (const auto& [speed, left] : {std::pair{10.0f, 7.11f}, {3.0f, 2.13f}, {0.5f, 0.0f}}) {
+        WorldSettings settings = islands();
+        settings.restitution_threshold = 0.533f;
+        settings.gravity = {};
+        World world = world_with(settings);
+        BodyDesc floor = ground();
+        floor.restitution = 1;
+        world.add_body(floor);
+        BodyDesc ball = cube({1, 0.54f, 0});
+        ball.shape = {Sphere{0.5f}};
+        ball.restitution = 0.5f;
+        const BodyId id = world.add_body(ball);
+        world.set_velocity(id, {0, -speed, 0}, {});
+        run(world, 12);
+        EXPECT_NEAR(world.body(id).linear_velocity.y, left, 0.1f) << speed;
+    }
+}
+
+TEST(Islands, JointCarriesWhatHangsFromIt) {
+    World world = world_with(islands());
+    const BodyId hook = world.add_body({.shape = {Box{{0.1f, 0.1f, 0.1f}}}});
+    const BodyId id = world.add_body(cube({0, -1, 0}, 20));
+    world.add_constraint(hook, id, {Point{{}, {0, 1, 0}}});
+    run(world, 300);
+    EXPECT_LT(length(world.body(id).transform.p - V3{0, -1, 0}), 1e-2f);
+}
+
+TEST(Islands, FastBodyThatSlidesOnTheGroundPassesNoThinWall) {
+    World world = world_with(islands());
+    world.add_body(ground());
+    world.add_body({.shape = {Box{{0.05f, 3, 9}}}});
+    BodyDesc car = cube({-12, 0.5f, 0}, 1000);
+    car.ccd = true;
+    const BodyId id = world.add_body(car);
+    run(world, 2);  // until it touches the ground
+    world.set_velocity(id, {100, 0, 0}, {});
+    run(world, 60);
+    EXPECT_LT(world.body(id).transform.p.x, -0.5f);
+    EXPECT_GT(world.body(id).transform.p.x, -5);
+}
+
+TEST(Islands, SameStartGivesTheSameBytes) {
+    const auto tumble = [] {
+        World world = world_with(islands());
+        world.add_body(mesh_ground());
+        for (int index = 0; index < 8; ++index) {
+            BodyDesc desc = cube({0.3f * static_cast<float>(index % 3), 1 + 1.2f * static_cast<float>(index), 0});
+            desc.transform.q = Quat{0.1f * static_cast<float>(index), 0.2f, 0, 1}.normalised();
+            world.add_body(desc);
+        }
+        run(world, 200);
+        std::vector<Tf> places;
+        for (BodyId id = 0; id < world.body_count(); ++id) places.push_back(world.body(id).transform);
+        return places;
+    };
+    EXPECT_EQ(tumble(), tumble());
+}
+
+TEST(RowSolver, ModesCalmSlowBodiesMoreOrLess) {
+    const row_solver::Calming game = row_solver::calming(2, {0, -16, 0}, 8);
+    EXPECT_FLOAT_EQ(game.factor, 0.984f);
+    EXPECT_FLOAT_EQ(game.standstill, 0.025f);
+    EXPECT_FLOAT_EQ(game.inv_linear, 1 / 0.16f);
+    EXPECT_FLOAT_EQ(row_solver::calming(2, {}, 8).inv_linear, 1 / 0.0981f);
+
+    const qv_base::FatalThrows throws;
+    EXPECT_THROW(row_solver::calming(6, {}, 8), qv_base::FatalError);
+}
+
+TEST(Motion, ClassicIntegratorKeepsSpinsThatOneStepCannotTurn) {
+    World world = world_with(classic());
+    const BodyId id = world.add_body(cube({}));
+    world.set_undo_gravity(id, 0.0f);
+    world.set_velocity(id, {0, 0, 500}, {0, 200, 0});
+    world.step();
+    EXPECT_NEAR(world.body(id).linear_velocity.z, 202.8f, 1e-3f);
+    EXPECT_EQ(world.body(id).angular_velocity, (V3{0, 200, 0}));
+    // Half of the angle is 0.9 quarter turns.
+    EXPECT_NEAR(std::abs(world.body(id).transform.q.y), std::sin(0.9f * 1.5707963f), 1e-3f);
+
+    world.set_velocity(id, {NAN, 0, 0}, {0, 1, 0});
+    world.step();
+    EXPECT_EQ(world.body(id).linear_velocity, motion::classic_replacement);
+}
+
+}  // namespace
+}  // namespace qv_physics

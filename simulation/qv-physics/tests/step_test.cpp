@@ -1,0 +1,308 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <memory>
+
+#include "qv-physics/world.hpp"
+
+namespace qv_physics {
+namespace {
+
+constexpr std::uint32_t everything = 0;  // layer 0 meets all layers
+
+BodyDesc dynamic(Shape shape, const V3& place, float mass = 1) {
+    return {.shape = std::move(shape),
+            .transform = {{}, place},
+            .motion = MotionType::Dynamic,
+            .mass = mass,
+            .friction = 0.5f};
+}
+
+Shape cube(float half = 0.5f) {
+    return {Box{{half, half, half}}};
+}
+
+// A level square of two triangles, 40 m wide, with its top at y = 0.
+Shape floor_mesh() {
+    return {std::make_shared<const Mesh>(std::vector<V3>{{-20, 0, -20}, {-20, 0, 20}, {20, 0, 20}, {20, 0, -20}},
+                                         std::vector<Mesh::Triangle>{{0, 1, 2}, {0, 2, 3}})};
+}
+
+void run(World& world, int steps) {
+    for (int step = 0; step < steps; ++step) world.step();
+}
+
+TEST(WorldStep, BodiesFallByTheirOwnGravity) {
+    struct Case {
+        std::optional<float> undo_gravity;
+        double fallen;  // g / 3600 x (1 + 2 + ... + 60)
+    };
+    for (const auto& [undo_gravity, fallen] : {Case{{}, 8.13333}, Case{9.81f, 4.98675}, Case{0.0f, 0}}) {
+        World world;
+        const BodyId id = world.add_body(dynamic(cube(), {}));
+        world.set_undo_gravity(id, undo_gravity);
+        run(world, 60);
+        EXPECT_NEAR(world.body(id).transform.p.y, -fallen, 1e-4);
+    }
+}
+
+// What rests sinks in until the push against the penetration balances the weight on its soft contacts, whatever the
+// mass: softness x g dt / (erp / dt) = 0.55 mm.
+TEST(WorldStep, CubeRestsWithoutCreeping) {
+    for (const Shape& ground : {floor_mesh(), Shape{Box{{20, 1, 20}}}}) {
+        for (const float mass : {0.1f, 1.0f, 1500.0f}) {
+            World world;
+            const float top = ground.kind() == ShapeKind::Mesh ? 0 : 1;
+            world.add_body({.shape = ground, .friction = 0.5f});
+            const BodyId id = world.add_body(dynamic(cube(), {0.3f, top + 0.5f, 0.2f}, mass));
+            run(world, 60);
+            const Tf start = world.body(id).transform;
+            run(world, 600);
+            const Tf end = world.body(id).transform;
+            EXPECT_NEAR(end.p.y - top, 0.49945f, 2e-5f) << mass;
+            EXPECT_LT(length(end.p - start.p), 1e-4f) << mass;
+            EXPECT_LT(length(end.q.rotate({1, 0, 0}) - V3{1, 0, 0}), 1e-4f) << mass;
+        }
+    }
+}
+
+TEST(WorldStep, BallBouncesOnlyWhenItArrivesFastEnough) {
+    struct Case {
+        float speed, left;  // m/s
+    };
+    // The root of 0.5 x 1, in steps of 1/128, is 0.711.
+    for (const auto& [speed, left] : {Case{3, 3 * 91 / 128.0f}, Case{0.5f, 0}}) {
+        WorldSettings settings;
+        settings.restitution_threshold = 0.533f;
+        settings.gravity = {};
+        World world(settings, CollisionFilter::shipped());
+        world.add_body({.shape = floor_mesh(), .restitution = 1});
+        BodyDesc desc = dynamic({Sphere{0.5f}}, {1, 0.54f, 0});
+        desc.restitution = 0.5f;
+        const BodyId id = world.add_body(desc);
+        world.set_velocity(id, {0, -speed, 0}, {});
+        run(world, 12);
+        EXPECT_NEAR(world.body(id).linear_velocity.y, left, 0.06f) << speed;
+    }
+}
+
+TEST(WorldStep, FrictionStopsASlidingBox) {
+    World world;
+    world.add_body({.shape = floor_mesh(), .friction = 0.5f});
+    const BodyId id = world.add_body(dynamic(cube(), {-10, 0.5f, 0}));
+    world.set_velocity(id, {4, 0, 0}, {});
+    run(world, 120);
+    // v^2 / (2 mu g), with mu = 0.514
+    EXPECT_NEAR(world.body(id).transform.p.x, -10 + 16 / (2 * 0.514f * 16), 0.05f);
+    EXPECT_LT(length(world.body(id).linear_velocity), 1e-3f);
+}
+
+struct Wall {
+    const char* name;
+    Shape shape;
+    bool slips_off = false;  // what meets it at an angle goes round it
+};
+
+// Each obstacle is 0.1 m thin and stands across the way at x = 0.
+std::vector<Wall> walls() {
+    const std::vector<V3> corners{{0, -9, -9}, {0, 9, -9}, {0, 9, 9}, {0, -9, 9}};
+    const std::vector<Mesh::Triangle> triangles{{0, 1, 2}, {0, 2, 3}};
+    return {{"box", {Box{{0.05f, 9, 9}}}},
+            {"mesh", {std::make_shared<const Mesh>(corners, triangles)}},
+            {"post", {Cylinder{9, 0.05f}}, true},
+            {"compound", {Compound{{{Box{{0.05f, 9, 9}}}, {}}}}}};
+}
+
+TEST(ContinuousCollision, NothingFastPassesAThinWall) {
+    for (const Wall& wall : walls()) {
+        for (const float speed : {15.0f, 40.0f, 100.0f, 200.0f}) {
+            for (const float angle : {0.0f, 0.4f}) {
+                if (wall.slips_off && angle != 0) continue;
+                World world;
+                world.add_body({.shape = wall.shape});
+                BodyDesc desc = dynamic(cube(), {-5, 0, 0}, 1000);
+                desc.transform.q = {0, std::sin(angle / 2), 0, std::cos(angle / 2)};
+                desc.ccd = true;
+                const BodyId id = world.add_body(desc);
+                world.set_undo_gravity(id, 0.0f);
+                world.set_velocity(id, {speed, 0, 0}, {});
+                float farthest = -5;
+                for (int step = 0; step < 60; ++step) {
+                    world.step();
+                    farthest = std::max(farthest, world.body(id).transform.p.x);
+                }
+                EXPECT_GT(farthest, -0.75f) << wall.name << " " << speed << " " << angle;
+                EXPECT_LT(farthest, -0.25f) << wall.name << " " << speed << " " << angle;
+            }
+        }
+    }
+}
+
+TEST(ContinuousCollision, TriangleLetsThroughWhatItsFilterWordAdmitsNot) {
+    struct Case {
+        std::uint32_t word;
+        bool stops;
+    };
+    // Layer 3 meets layer 9, but not layer 4.
+    for (const auto& [word, stops] : {Case{9, true}, Case{4, false}}) {
+        World world;
+        const auto mesh = std::make_shared<const Mesh>(
+            Mesh({{0, -9, -9}, {0, 9, 0}, {0, -9, 9}}, {{0, 1, 2}}).with_tri_filter({word}));
+        world.add_body({.shape = {mesh}, .filter_info = CollisionFilter::mesh_decides});
+        BodyDesc desc = dynamic(cube(), {-5, 0, 0});
+        desc.filter_info = 3;
+        desc.ccd = true;
+        const BodyId id = world.add_body(desc);
+        world.set_velocity(id, {100, 0, 0}, {});
+        run(world, 10);
+        EXPECT_EQ(world.body(id).transform.p.x < 0, stops) << word;
+    }
+}
+
+// The edges between triangles of a level floor are no obstacle, and what is pushed is none either.
+TEST(ContinuousCollision, FastBodySlidesOverSeamsAndSweepsLightThingsAway) {
+    World world;
+    std::vector<V3> corners;
+    std::vector<Mesh::Triangle> triangles;
+    for (std::uint32_t row = 0; row <= 100; ++row) {
+        const float x = static_cast<float>(row) * 2;
+        corners.insert(corners.end(), {{x, 0, -5}, {x, 0, 5}});
+        if (row == 100) break;
+        triangles.push_back({2 * row, 2 * row + 1, 2 * row + 3});
+        triangles.push_back({2 * row, 2 * row + 3, 2 * row + 2});
+    }
+    world.add_body({.shape = {std::make_shared<const Mesh>(corners, triangles)}});
+    world.add_body(dynamic(cube(0.2f), {30, 0.2f, 0}, 1));
+    BodyDesc desc = dynamic(cube(), {2, 0.5f, 0}, 1000);
+    desc.ccd = true;
+    desc.friction = 0;
+    const BodyId id = world.add_body(desc);
+    world.set_velocity(id, {60, 0, 0}, {});
+    run(world, 120);
+    EXPECT_NEAR(world.body(id).transform.p.x, 122, 1);
+    EXPECT_NEAR(world.body(id).linear_velocity.x, 60, 0.5f);
+}
+
+// The boxes of the two meet and part within one update. Had the pair been kept, it would outlive both boxes.
+TEST(WorldStep, BodyThatJumpsPastAnotherNeverMeetsItsGhost) {
+    World world;
+    const BodyId post = world.add_body({.shape = cube()});
+    const BodyId id = world.add_body(dynamic(cube(), {-3, 0, 0}));
+    world.set_undo_gravity(id, 0.0f);
+    world.step();
+    world.set_transform(id, {{}, {3, 0, 0}});
+    world.step();
+    world.remove_body(post);
+    world.set_transform(id, {{}, {0.8f, 0, 0}});
+    world.step();
+    EXPECT_EQ(world.manifold(post, id), nullptr);
+    EXPECT_EQ(world.body(id).linear_velocity, V3{});
+}
+
+TEST(WorldStep, SameRunGivesTheSameBytes) {
+    const auto heap_of_boxes = [] {
+        World world;
+        world.add_body({.shape = floor_mesh(), .friction = 0.5f});
+        for (int index = 0; index < 30; ++index) {
+            const auto place = static_cast<float>(index);
+            world.add_body(dynamic(index % 3 ? cube(0.3f) : Shape{Cylinder{0.3f, 0.2f}},
+                                   {std::sin(place), 1 + 0.4f * place, std::cos(place)}));
+        }
+        run(world, 200);
+        std::vector<Tf> places;
+        for (BodyId id = 0; id < world.body_count(); ++id) places.push_back(world.body(id).transform);
+        return places;
+    };
+    EXPECT_EQ(heap_of_boxes(), heap_of_boxes());
+}
+
+struct Events {
+    std::vector<std::string> log;
+};
+
+class Recorder final : public ContactListener {
+public:
+    Recorder(Events& events, bool disable) : events_(events), disable_(disable) {}
+    void contact_added(ContactEvent& event) override {
+        events_.log.push_back("added");
+        event.disabled = disable_;
+    }
+    void contact_confirmed(const ContactEvent& event) override {
+        EXPECT_GT(event.impulse, 0);
+        events_.log.push_back("confirmed");
+    }
+    void contact_removed(const ContactEvent&) override { events_.log.push_back("removed"); }
+
+private:
+    Events& events_;
+    bool disable_;
+};
+
+TEST(WorldStep, ListenerHearsOfAContactFromItsBeginToItsEnd) {
+    struct Case {
+        bool disable;
+        std::vector<std::string> log;
+    };
+    for (const auto& [disable, log] : {Case{false, {"added", "confirmed", "confirmed", "removed"}},  //
+                                       Case{true, {"added"}}}) {
+        Events events;
+        World world;
+        world.set_listener(std::make_unique<Recorder>(events, disable));
+        world.add_body({.shape = floor_mesh()});
+        const BodyId ball = world.add_body(dynamic({Sphere{0.5f}}, {5, 0.5f, 1}));
+        run(world, 2);
+        world.remove_body(ball);
+        EXPECT_EQ(events.log, log);
+        EXPECT_EQ(world.manifold(0, ball), nullptr);
+    }
+}
+
+TEST(WorldStep, SleepersWakeWhenSomethingComes) {
+    WorldSettings settings;
+    settings.sleep_time = 0.5f;
+    World world(settings, CollisionFilter::shipped());
+    world.add_body({.shape = floor_mesh()});
+    const BodyId lower = world.add_body(dynamic(cube(), {0, 0.5f, 0}));
+    const BodyId upper = world.add_body(dynamic(cube(), {0, 1.5f, 0}));
+    run(world, 120);
+    EXPECT_TRUE(world.body(lower).is_asleep() && world.body(upper).is_asleep());
+
+    const BodyId falling = world.add_body(dynamic(cube(), {0, 3, 0}));
+    run(world, 30);
+    EXPECT_FALSE(world.body(lower).is_asleep() || world.body(upper).is_asleep() || world.body(falling).is_asleep());
+}
+
+TEST(WorldStep, BodyBeyondTheBorderIsTakenOutOfPlay) {
+    for (const BorderMode mode : {BorderMode::Freeze, BorderMode::Remove, BorderMode::Ignore}) {
+        WorldSettings settings;
+        settings.border_mode = mode;
+        World world(settings, CollisionFilter::shipped());
+        const BodyId id = world.add_body(dynamic(cube(), {0, 0, 3499}));
+        world.set_velocity(id, {0, 0, 100}, {});
+        run(world, 2);
+        EXPECT_EQ(world.body(id).motion == MotionType::Fixed, mode == BorderMode::Freeze);
+        EXPECT_EQ(world.is_present(id), mode != BorderMode::Remove);
+        EXPECT_EQ(world.body(id).linear_velocity == V3{}, mode == BorderMode::Freeze);
+    }
+}
+
+TEST(Motion, SenselessSpeedsStopABodyAndHighOnesAreCut) {
+    World world;
+    const BodyId id = world.add_body(dynamic(cube(), {}));
+    world.set_undo_gravity(id, 0.0f);
+    world.set_velocity(id, {0, 0, 500}, {0, 200, 0});
+    world.step();
+    EXPECT_NEAR(world.body(id).linear_velocity.z, 202.8f, 1e-3f);
+    // Half a turn's angle is 0.9 quarter turns at most: 169.6 rad/s.
+    EXPECT_NEAR(world.body(id).angular_velocity.y, 0.9f * 3.14159265f * 60, 0.01f);
+
+    world.set_velocity(id, {NAN, 0, 0}, {0, 1, 0});
+    const V3 before = world.body(id).transform.p;
+    world.step();
+    EXPECT_EQ(world.body(id).transform.p, before);
+    EXPECT_EQ(world.body(id).angular_velocity, V3{});
+}
+
+}  // namespace
+}  // namespace qv_physics

@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "qv-physics/contact.hpp"
+#include "qv-vehicle/interface.hpp"
+
+// The contacts of a car's hull, as the vehicle model sees them.
+namespace qv_vehicle {
+
+// Collision layers that a hull answers each in its own way.
+namespace layer {
+inline constexpr std::uint32_t traffic = 4;      // other vehicles that drive on their own
+inline constexpr std::uint32_t environment = 9;  // what belongs to the level and never moves
+inline constexpr std::uint32_t keyframed = 19;   // animated bodies
+inline constexpr std::uint32_t custom = 24;      // bodies of power plays
+inline constexpr std::uint32_t barrier = 31;
+}  // namespace layer
+
+// How the surfaces moved where they met, m/s, before the world made them push each other.
+struct ContactVelocities {
+    V3 car, other;
+};
+
+struct ContactEvent {
+    std::uint32_t layer = 0;  // of what was touched
+    V3 position;              // world space
+    V3 normal;                // unit, from what was touched towards the car
+    ContactVelocities velocities;
+
+    // How fast the two ran into each other, along the normal. Negative when they parted.
+    float closing_speed() const { return dot(velocities.other - velocities.car, normal); }
+};
+
+// What the hull touches in this tick.
+struct ChassisContacts {
+    std::vector<ContactEvent> events;  // in the order in which they came
+    int cars = 0, world = 0, barriers = 0;
+
+    ChassisContacts() { events.reserve(64); }  // a hull between two walls has some thirty: no tick allocates
+
+    // Takes in a contact of the car's body. One that the world only sees coming counts for nothing yet.
+    void add(const qv_physics::ContactEvent& contact, qv_physics::BodyId car, const ContactVelocities& velocities);
+    void clear();
+
+    bool touching() const { return cars + world > 0; }
+};
+
+}  // namespace qv_vehicle

@@ -1,0 +1,194 @@
+#include "qv-vehicle/collision.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <ranges>
+
+#include "qv-vehicle/units.hpp"
+
+namespace qv_vehicle {
+
+namespace contact {
+
+namespace {
+
+// Speed changes in m/s that a car survives.
+struct Limits {
+    float forward = 0, lateral = 0;
+};
+
+Limits limits_for(const settings::Collision& section, const ContactEvent& event) {
+    const float environment_speed = section.keyframed_is_environment_below * mps_per_mph;
+    if (event.layer == layer::custom) {
+        return {section.custom_forward_speed_change * mps_per_mph, section.custom_lateral_speed_change * mps_per_mph};
+    }
+    if (event.layer == layer::keyframed && length(event.velocities.other) >= environment_speed) {
+        return {section.keyframed_forward_speed_change * mps_per_mph,
+                section.keyframed_lateral_speed_change * mps_per_mph};
+    }
+    return {section.environment_forward_speed_change * mps_per_mph,
+            section.environment_lateral_speed_change * mps_per_mph};
+}
+
+bool hits_too_hard(const settings::Collision& section, const ContactInput& input, const ContactEvent& event,
+                   const Axes& car) {
+    if (event.layer == layer::traffic) {
+        // Only a slow car in front of a fast vehicle is wrecked by it.
+        return length(event.velocities.car) < 50 * mps_per_mph && length(event.velocities.other) > 90 * mps_per_mph;
+    }
+    const Limits limits = limits_for(section, event);
+    const float vulnerability =
+        input.vulnerable && section.area_of_effect_vulnerability > 0 ? section.area_of_effect_vulnerability : 1.0f;
+    const V3 speed_change = event.normal * std::max(event.closing_speed(), 0.0f);
+    return std::abs(dot(speed_change, car.z)) > limits.forward / vulnerability ||
+           std::abs(dot(speed_change, car.x)) > limits.lateral / vulnerability;
+}
+
+// The ground does not wreck a car that lands on it or drives over its edges.
+bool is_ground(const ContactInput& input, const ContactEvent& event, const Axes& car) {
+    const bool near_ground = input.air_state <= AirState::Leaving;
+    const bool upright = car.y.y > 0.95f;
+    const bool solid = event.layer == layer::environment || event.layer == layer::keyframed;
+    return (near_ground && std::abs(event.normal.y) > 0.2f) || std::abs(dot(event.normal, car.y)) > 0.5f ||
+           (solid && upright && event.normal.y > 0.3f);
+}
+
+bool is_wall(const ContactEvent& event) {
+    return std::abs(event.normal.y) < 0.7071f;
+}
+
+// The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and floors throw them
+// up. What the world took from the speed along a wall comes back, as far as nothing else is in the way.
+void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& body) {
+    V3 free = before;
+    for (const ContactEvent& event : events) {
+        free -= event.normal * std::min(dot(free - event.velocities.other, event.normal), 0.0f);
+    }
+    free.y = 0;
+
+    V3 velocity = body.linear_velocity();
+    if (std::ranges::any_of(events, is_wall)) {
+        const V3 along = direction_or(free, {});
+        velocity += along * std::max(dot(free - velocity, along), 0.0f);
+    }
+    velocity.y = std::min(velocity.y, std::max(before.y, 0.0f));
+    body.set_linear_velocity(velocity);
+}
+
+}  // namespace
+
+std::optional<CrashReason> is_crash(const settings::Collision& section, const ContactInput& input,
+                                    const ContactEvent& event, const Axes& car) {
+    CrashReason reason{};
+    switch (event.layer) {
+        case layer::traffic:
+        case layer::barrier:
+            reason = CrashReason::Object;
+            break;
+        case layer::environment:
+            reason = CrashReason::Environment;
+            break;
+        case layer::keyframed:
+        case layer::custom:
+            reason = CrashReason::Body;
+            break;
+        default:
+            return std::nullopt;
+    }
+    if (!input.can_crash || input.crashing || is_ground(input, event, car) ||
+        !hits_too_hard(section, input, event, car)) {
+        return std::nullopt;
+    }
+    return reason;
+}
+
+ContactResult process_events(const settings::Collision& section, const ContactInput& input,
+                             std::span<const ContactEvent> events, CarBody& body) {
+    ContactResult result;
+    if (events.empty()) return result;
+
+    const Axes car = body.rotation_columns();
+    for (const ContactEvent& event : std::views::reverse(events)) {
+        if (const auto reason = is_crash(section, input, event, car)) {
+            result.crash = CrashSignal{*reason, event};
+            return result;
+        }
+        // What the car runs into with its nose lies on neither side.
+        const float sideways = -dot(event.normal, car.x);
+        if (!result.obstacle && std::abs(sideways) > 0.7071f) {
+            result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .traffic = event.layer == layer::traffic};
+        }
+    }
+    if (!input.crashing) slide_on(events, input.velocity_before, body);
+    return result;
+}
+
+}  // namespace contact
+
+void CollisionState::update(const settings::Collision& section, const CollisionInput& input, CarBody& body) {
+    turn_away(section, input, body);
+    slow_down(section, body);
+
+    // A nemesis takes some speed with each hit, but only once in a while.
+    if (input.nemesis && !nemesis_timer) {
+        nemesis_timer = 0;
+        const float damping = section.damping_on_nemesis_collision;
+        if (damping > 0) body.set_linear_velocity(body.linear_velocity() * damping);
+    }
+    if (nemesis_timer) {
+        *nemesis_timer += input.dt;
+        if (*nemesis_timer > section.time_to_apply_increased_damping_on_nemesis_collision) nemesis_timer.reset();
+    }
+
+    if (input.full_stop && length(body.linear_velocity()) < 0.5f) body.set_linear_velocity({});
+}
+
+// For a while after a hit the car may not turn into what it has hit.
+void CollisionState::turn_away(const settings::Collision& section, const CollisionInput& input, CarBody& body) {
+    since_obstacle += input.dt;
+    if (input.obstacle) {
+        obstacle = input.obstacle;
+        since_obstacle = 0;
+    }
+    if (!obstacle) return;
+
+    const bool traffic = obstacle->traffic;
+    const float duration = traffic ? section.time_to_apply_yaw_correction_on_car_collisions
+                                   : section.time_to_apply_yaw_correction_on_world_collisions;
+    const float understeer = traffic ? section.understeer_on_car_collisions : section.understeer_on_world_collisions;
+    if (since_obstacle > duration) {
+        obstacle.reset();
+        return;
+    }
+
+    const V3 velocity = body.linear_velocity();
+    const float speed_mph = length(velocity) * mph_per_mps;
+    if (speed_mph <= section.min_speed_to_apply_speed_loss_and_yaw_correction) return;
+
+    const Axes axes = body.rotation_columns();
+    if (traffic && input.obstacle) {
+        const float loss = std::min(section.friction_speed_loss_per_second.eval(speed_mph), speed_mph) * mps_per_mph;
+        body.set_linear_velocity(velocity - axes.z * std::copysign(loss, dot(velocity, axes.z)));
+    }
+    const V3 spin = body.angular_velocity();
+    const float towards = dot(spin, axes.y) * obstacle->side;
+    if (towards > 0) body.set_angular_velocity(spin - axes.y * (obstacle->side * towards * (1 + understeer)));
+}
+
+void CollisionState::slow_down(const settings::Collision& section, CarBody& body) {
+    const V3 velocity = body.linear_velocity();
+    const float speed = length(velocity);
+    const float full = section.speed_to_max_deceleration_curve.eval(speed * mph_per_mps) * mps_per_mph;
+
+    const auto share = [](Objects& objects, float effect_for_full) {
+        objects.ratio = std::clamp(ratio(objects.effect, effect_for_full), 0.0f, 1.0f);
+        objects.effect = 0;
+        return objects.ratio;
+    };
+    const float loss = full * (share(light, section.light_object_effect_for_full_deceleration) +
+                               share(medium, section.medium_object_effect_for_full_deceleration) +
+                               share(heavy, section.heavy_object_effect_for_full_deceleration));
+    if (loss > 0) body.set_linear_velocity(velocity - direction_or(velocity, {}) * std::min(loss, speed));
+}
+
+}  // namespace qv_vehicle

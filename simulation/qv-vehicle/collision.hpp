@@ -1,0 +1,81 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "qv-vehicle/chassis_contact.hpp"
+#include "qv-vehicle/interface.hpp"
+#include "qv-vehicle/settings.hpp"
+#include "qv-vehicle/snapshot.hpp"
+
+// How a car takes its collisions: which of them wreck it, and how it drives on after the others.
+namespace qv_vehicle {
+
+enum class CrashReason : std::uint8_t { Object = 1, Environment = 2, Body = 3 };
+
+struct CrashSignal {
+    CrashReason reason{};
+    ContactEvent event;
+};
+
+// Something that the car drives along or has run into with its side.
+struct Obstacle {
+    float side = 1;  // 1 on the car's +x side, -1 on its -x side
+    bool traffic = false;
+};
+
+struct ContactInput {
+    V3 velocity_before;  // of the body, as the last tick left it to the physics world
+    AirState air_state = AirState::Placed;
+    bool can_crash = true;  // whether this race plays crashes at all
+    bool crashing = false;
+    bool vulnerable = false;  // an area effect makes smaller hits wreck the car
+};
+
+struct ContactResult {
+    std::optional<CrashSignal> crash;
+    std::optional<Obstacle> obstacle;
+};
+
+namespace contact {
+
+// Whether a hit is hard enough, for what was hit, to wreck the car. Gives the reason.
+std::optional<CrashReason> is_crash(const settings::Collision& section, const ContactInput& input,
+                                    const ContactEvent& event, const Axes& car);
+
+// Goes through the contacts of a tick, the newest first, right after the world's step. A car that is not wrecked by
+// them keeps the speed that it had along a wall, and is not thrown up.
+ContactResult process_events(const settings::Collision& section, const ContactInput& input,
+                             std::span<const ContactEvent> events, CarBody& body);
+
+}  // namespace contact
+
+struct CollisionInput {
+    std::optional<Obstacle> obstacle;  // of this tick
+    bool nemesis = false;              // the driver's nemesis has just hit the car
+    bool full_stop = false;            // the car has to come to rest
+    float dt = 0;
+};
+
+// What collisions cost a car that drives on.
+struct CollisionState {
+    // Loose objects that were hit since the last update, by weight class. Whoever hears of a hit adds its effect.
+    struct Objects {
+        float effect = 0;
+        float ratio = 0;  // 0 to 1: how much of the full deceleration the last ones cost
+    };
+    Objects light, medium, heavy;
+
+    std::optional<Obstacle> obstacle;    // away from which the car still turns
+    float since_obstacle = 0;            // s
+    std::optional<float> nemesis_timer;  // s, since a hit by the nemesis that still counts
+
+    void update(const settings::Collision& section, const CollisionInput& input, CarBody& body);
+
+private:
+    void turn_away(const settings::Collision& section, const CollisionInput& input, CarBody& body);
+    void slow_down(const settings::Collision& section, CarBody& body);
+};
+
+}  // namespace qv_vehicle

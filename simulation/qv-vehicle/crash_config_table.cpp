@@ -1,0 +1,238 @@
+#include <initializer_list>
+#include <utility>
+
+#include "qv-vehicle/crash_config.hpp"
+
+namespace qv_vehicle {
+
+namespace {
+
+using Value = decltype(CrashParameter::value);
+
+struct List {
+    std::vector<CrashParameter> parameters;
+
+    void add(const std::string& section, std::initializer_list<std::pair<std::string, Value>> values) {
+        for (const auto& [key, value] : values) parameters.push_back({section, key, value});
+    }
+
+    void add(const std::string& section, Ramp& ramp, const std::string& axis = "") {
+        add(section, {{"Initial value" + axis, &ramp.initial_value},
+                      {"Final value" + axis, &ramp.final_value},
+                      {"Hold time" + axis, &ramp.hold_time},
+                      {"Change time" + axis, &ramp.change_time}});
+    }
+
+    void add(const std::string& section, Ramp3& ramps) {
+        add(section, ramps.x, ".x");
+        add(section, ramps.y, ".y");
+        add(section, ramps.z, ".z");
+    }
+
+    void add(const std::string& section, const std::string& key, qv_physics::V3& vector) {
+        add(section, {{key + ".x", &vector.x}, {key + ".y", &vector.y}, {key + ".z", &vector.z}});
+    }
+
+    void add(const std::string& section, const std::string& spin, SpinUpkeep& upkeep) {
+        const std::string maintain = "Maintain " + spin + " - ";
+        add(section, {{maintain + "minimum revs", &upkeep.minimum_revs},
+                      {maintain + "hold time", &upkeep.hold_time},
+                      {maintain + "decay time", &upkeep.decay_time}});
+    }
+};
+
+struct Name {
+    std::string selection;  // as a way to crash that may be drawn
+    std::string section;    // with its tuning; none for what another machine decides
+};
+
+std::vector<Name> mode_names() {
+    std::vector<Name> names = {{"Simple", "Simple"}, {"Head-on", "HeadOn"}};
+    const auto add = [&](const std::string& name) { names.push_back({name, name}); };
+    const auto add_three = [&](const std::string& name) {
+        for (const char* variant : {" 1", " 2", " 3"}) add(name + variant);
+    };
+    add_three("Collision yaw and slide");
+    add_three("Explosion yaw and slide");
+    add_three("Collision yaw then roll");
+    add_three("Explosion yaw then roll");
+    add("Forward flip");
+    add("Backward flip");
+    add_three("Collision roll");
+    add_three("Explosion roll");
+    add_three("Collision corner roll");
+    add("Drone takedown");
+    add("Crushed");
+    names.push_back({"Remote", ""});
+    return names;
+}
+
+void add_selection(List& list, const std::vector<Name>& modes, CrashConfig& config) {
+    auto weights = config.selection.begin();
+    for (const std::string driver : {"Human", "AI"}) {
+        for (const char* cause : {"Simple", "Explosion", "Collision", "Crushed", "Drone takedown", "Remote"}) {
+            auto weight = weights++->begin();
+            for (const Name& mode : modes) {
+                list.add("Selection - " + driver + "/" + cause, {{mode.selection, &*weight++}});
+            }
+        }
+    }
+}
+
+void add_common(List& list, crash::Common& common, crash::CornerDetection& corner) {
+    list.add("Common", "Centre of mass", common.center_of_mass);
+    list.add("Common", "Default revs limits", common.revs_limits);
+    list.add("Common", {{"Centre of mass change time", &common.center_of_mass_change_time},
+                        {"In-air upwards extra linear damping", &common.in_air_upwards_damping},
+                        {"At explosion epicenter tolerance", &common.explosion_epicenter_tolerance},
+                        {"Minimum angle to epicenter for side explosion", &common.min_angle_for_side_explosion},
+                        {"Glancing collision minimum look-normal angle", &common.min_angle_for_glancing},
+                        {"Ground axes maximum ungrounded wheel time", &common.max_ungrounded_time_for_ground}});
+    list.add("Common/CornerDetection",
+             {{"Ray length - Center", &corner.center.length},
+              {"Ray length - Off-center", &corner.off_center.length},
+              {"Ray length - Diagonal", &corner.diagonal.length},
+              {"Ray min angle to normal - Center", &corner.center.min_angle_to_normal},
+              {"Ray min angle to normal - Off-center", &corner.off_center.min_angle_to_normal},
+              {"Ray min angle to normal - Diagonal", &corner.diagonal.min_angle_to_normal},
+              {"Diagonal ray azimuth angle", &corner.diagonal_azimuth},
+              {"Lateral position offset", &corner.lateral_offset},
+              {"Forward position offset", &corner.forward_offset}});
+}
+
+void add_mode(List& list, const std::string& section, crash::Mode& mode, bool has_triggers) {
+    list.add(section + "/AngularDamping", mode.angular_damping);
+    list.add(section + "/LinearDamping", mode.linear_damping);
+    list.add(section + "/Friction", mode.friction);
+    list.add(section + "/WheelFrictionScale", mode.wheel_friction_scale);
+    list.add(section + "/ExtraDownAcceleration", mode.extra_down_acceleration);
+    list.add(section + "/ExtraDownAcceleration", {{"Delay time", &mode.extra_down_delay}});
+    list.add(section, {{"Restitution", &mode.restitution},
+                       {"Linear speed maximum (mph)", &mode.max_speed},
+                       {"Linear speed initial decel (mph per s)", &mode.max_speed_deceleration}});
+    if (!has_triggers) return;
+    list.add(section, {{"Triggering collision speed minimum", &mode.min_collision_speed},
+                       {"Triggering collision speed maximum", &mode.max_collision_speed},
+                       {"Triggering linear speed fraction minimum", &mode.min_speed_fraction},
+                       {"Triggering linear speed fraction maximum", &mode.max_speed_fraction},
+                       {"Triggering collision - Glancing", &mode.glancing},
+                       {"Triggering collision - Head-on", &mode.head_on},
+                       {"Triggering collision - corner", &mode.corner}});
+}
+
+void add_own(List& list, const std::string& section, crash::HeadOn& head_on) {
+    list.add(section, {{"Initial linear velocity scale", &head_on.linear_scale},
+                       {"Initial angular velocity scale", &head_on.angular_scale}});
+    list.add(section + "/RevLimits", head_on.revs_limits);
+}
+
+void add_own(List& list, const std::string& section, crash::YawAndSlide& slide) {
+    list.add(section, {{"Initial angular velocity scale", &slide.angular_scale},
+                       {"Initial yaw revs", &slide.yaw_revs},
+                       {"Slide speed", &slide.slide_speed},
+                       {"Contact speed for max slide", &slide.contact_speed_for_max_slide},
+                       {"Maintain yaw revs time", &slide.maintain_yaw_time},
+                       {"Maintain yaw revs max angle to ground up", &slide.maintain_yaw_max_angle_to_ground}});
+    list.add(section + "/RevLimits", slide.revs_limits);
+}
+
+void add_own(List& list, const std::string& section, crash::YawThenRoll& roll) {
+    list.add(section, {{"Min trigger speed mph", &roll.min_trigger_speed},
+                       {"Cancel speed mph", &roll.cancel_speed},
+                       {"Min yaw speed for yaw sign", &roll.min_yaw_speed_for_sign},
+                       {"Initial angular velocity scale", &roll.angular_scale},
+                       {"Initial yaw revs", &roll.yaw_revs},
+                       {"Number of yaw half rotations", &roll.yaw_half_rotations},
+                       {"Min sideslip for roll", &roll.min_sideslip_for_roll},
+                       {"Angular scale at transition", &roll.angular_scale_at_transition},
+                       {"Initial roll revs", &roll.roll_revs}});
+    list.add(section, "roll", roll.roll_upkeep);
+    list.add(section, {{"Use ground up for yaw", &roll.yaw_about_ground_up},
+                       {"Use ground look for roll", &roll.roll_about_ground_look}});
+    list.add(section + "/RevsLimits", "While yawing", roll.yawing_revs_limits);
+    list.add(section + "/RevsLimits/While rolling", roll.rolling_revs_limits);
+}
+
+void add_tumble(List& list, const std::string& section, crash::Tumble& tumble, bool is_roll) {
+    list.add(section, "flip", tumble.flip_upkeep);
+    list.add(section, "roll", tumble.roll_upkeep);
+    list.add(section, {{"Initial angular velocity scale", &tumble.angular_scale},
+                       {"Initial flip revs", &tumble.flip_revs},
+                       {"Initial roll revs", &tumble.roll_revs},
+                       {"Launch angle", &tumble.launch_angle},
+                       {"Launch speed", &tumble.launch_speed}});
+    if (is_roll) {
+        list.add(section, {{"Flip damping delay time", &tumble.flip_damping_delay},
+                           {"Flip damping maximum time", &tumble.flip_damping_max_time},
+                           {"Flip damping off revs", &tumble.flip_damping_off_revs},
+                           {"Flip damping scale", &tumble.flip_damping_scale}});
+    }
+    list.add(section, {{"Flip delay", &tumble.flip_delay},
+                       {"Roll delay", &tumble.roll_delay},
+                       {"Initially use ground axes", &tumble.about_ground_axes}});
+    list.add(section + "/RevLimits", tumble.revs_limits);
+}
+
+void add_own(List& list, const std::string& section, crash::CornerRoll& roll) {
+    list.add(section, {{"Initial linear velocity scale", &roll.linear_scale},
+                       {"Initial angular velocity scale", &roll.angular_scale},
+                       {"Initial flip revs", &roll.flip_revs},
+                       {"Initial yaw revs", &roll.yaw_revs},
+                       {"Initial roll revs", &roll.roll_revs},
+                       {"Slide speed", &roll.slide_speed}});
+    list.add(section, "flip", roll.flip_upkeep);
+    list.add(section, "yaw", roll.yaw_upkeep);
+    list.add(section, "roll", roll.roll_upkeep);
+    list.add(section, {{"Maintain yaw - damp at look to pre-crash course angle", &roll.yaw_damping_angle},
+                       {"Maintain yaw - damping", &roll.yaw_damping},
+                       {"Forward flip", &roll.forward_flip}});
+    list.add(section + "/ContinuationTargetSpeed", {{"Initial speed", &roll.continuation_speed.initial_value},
+                                                    {"Final speed", &roll.continuation_speed.final_value},
+                                                    {"Hold Time", &roll.continuation_speed.hold_time},
+                                                    {"Change time", &roll.continuation_speed.change_time},
+                                                    {"Acceleration (mph per s)", &roll.continuation_acceleration}});
+    list.add(section + "/RollStart", {{"Max current to pre-crash course angle", &roll.roll_max_course_angle},
+                                      {"Min look to pre-crash course angle", &roll.roll_min_look_angle},
+                                      {"Min sideslip angle", &roll.roll_min_sideslip}});
+    list.add(section + "/RollStart", "Angular velocity scale", roll.roll_angular_scale);
+    list.add(section + "/Revs limits", roll.revs_limits);
+}
+
+void add_own(List& list, const std::string& section, crash::DroneTakedown& takedown) {
+    list.add(section, {{"Minimum push speed (mph)", &takedown.min_push_speed},
+                       {"Maximum push speed (mph)", &takedown.max_push_speed},
+                       {"Initial yaw revs", &takedown.yaw_revs},
+                       {"Use ground up for yaw", &takedown.yaw_about_ground_up},
+                       {"Deceleration - minimum angle with trigger look angle", &takedown.deceleration_angle},
+                       {"Deceleration - mph per second", &takedown.deceleration},
+                       {"Deceleration - cut-off speed (mph)", &takedown.deceleration_cut_off}});
+}
+
+}  // namespace
+
+std::vector<CrashParameter> crash_parameters(CrashConfig& config) {
+    const std::vector<Name> modes = mode_names();
+    const auto section = [&](int first, std::size_t variant = 0) { return modes[first + variant].section; };
+
+    List list;
+    add_selection(list, modes, config);
+    add_common(list, config.common, config.corner_detection);
+    for (std::size_t mode = 0; mode < modes.size(); ++mode) {
+        if (mode == crash_mode::remote) continue;
+        add_mode(list, modes[mode].section, config.modes[mode], mode != crash_mode::crushed);
+    }
+
+    add_own(list, section(crash_mode::head_on), config.head_on);
+    for (std::size_t i = 0; i < 6; ++i) {
+        add_own(list, section(crash_mode::yaw_and_slide, i), config.yaw_and_slide[i]);
+        add_own(list, section(crash_mode::yaw_then_roll, i), config.yaw_then_roll[i]);
+        add_tumble(list, section(crash_mode::roll, i), config.rolls[i], true);
+    }
+    for (std::size_t i = 0; i < 2; ++i) add_tumble(list, section(crash_mode::forward_flip, i), config.flips[i], false);
+    for (std::size_t i = 0; i < 3; ++i) add_own(list, section(crash_mode::corner_roll, i), config.corner_rolls[i]);
+    add_own(list, section(crash_mode::drone_takedown), config.drone_takedown);
+    list.add(section(crash_mode::crushed) + "/RevLimits", config.crushed.revs_limits);
+    return std::move(list.parameters);
+}
+
+}  // namespace qv_vehicle

@@ -1,0 +1,87 @@
+#include "qv-vehicle/crash_state.hpp"
+
+#include <algorithm>
+
+#include "qv-vehicle/units.hpp"
+#include "qv-vehicle/x87.hpp"
+
+namespace qv_vehicle {
+
+float CrashRandom::next() {
+    state = (state * multiplier + 1) % (1u << 30);
+    return static_cast<float>(std::uint64_t{state} * 16760439) * 0x1p-24f * 0x1p-30f;
+}
+
+namespace {
+
+// Whether the obstacle ends within the car's width: there is something ahead of the side that was hit, and nothing
+// ahead of the middle nor across the nose from there.
+bool hits_corner(const crash::CornerDetection& tuning, const Axes& axes, const CrashInput& input, const V3& origin,
+                 const CornerWorld& world) {
+    const float side = dot(input.point - origin, axes.x) < 0 ? -1.0f : 1.0f;
+    const V3 height = axes.y * dot(input.point - origin, axes.y);
+    const V3 middle = origin + height + axes.z * (input.half_length + tuning.forward_offset);
+    const V3 hit_side = middle + axes.x * (side * (input.half_width + tuning.lateral_offset));
+
+    const float azimuth = tuning.diagonal_azimuth * radians_per_degree;
+    const V3 across = axes.z * x87::cos(azimuth) - axes.x * (side * x87::sin(azimuth));
+
+    const auto blocked = [&](const crash::CornerDetection::Ray& ray, const V3& from, const V3& direction) {
+        const bool leaves_obstacle =
+            x87::cos_lt(ray.min_angle_to_normal * radians_per_degree, dot(direction, input.push));
+        return !leaves_obstacle && world.cast(from, from + direction * ray.length);
+    };
+    return blocked(tuning.off_center, hit_side, axes.z) && !blocked(tuning.center, middle, axes.z) &&
+           !blocked(tuning.diagonal, hit_side, across);
+}
+
+// Whether a crash of this kind may follow a collision like the one in `state`.
+bool fits_collision(const crash::Mode& mode, int number, const CrashState& state, bool head_on) {
+    const bool over_corner = number >= crash_mode::corner_roll && number < crash_mode::corner_roll + 3;
+    return state.collision_speed > mode.min_collision_speed && state.collision_speed < mode.max_collision_speed &&
+           (head_on ? mode.head_on : mode.glancing) && (state.corner ? mode.corner : !over_corner);
+}
+
+// The first mode whose share of the whole, added to those before it, exceeds a random number.
+int draw(const CrashConfig::Weights& weights, float total, CrashRandom& random) {
+    const float drawn = random.next();
+    float sum = 0;
+    int last = crash_mode::none;
+    for (int mode = 0; mode < crash_mode::count; ++mode) {
+        if (weights[mode] <= 0) continue;
+        sum = std::clamp(sum + weights[mode] / total, 0.0f, 1.0f);
+        if (sum > drawn) return mode;
+        last = mode;
+    }
+    return last;  // rounding may leave the sum a little below 1
+}
+
+}  // namespace
+
+int crash_classify::classify(CrashState& state, const CrashConfig& config, const CrashInput& input,
+                             const RigidBodyView& body, const CornerWorld* world, CrashRandom& random) {
+    const bool collided = input.cause == CrashCause::Collision;
+    bool head_on = false;
+    if (collided) {
+        const Axes& axes = state.start_axes;
+        const float glancing_angle = config.common.min_angle_for_glancing * radians_per_degree;
+        head_on = x87::cos_lt(glancing_angle, -dot(input.push, axes.z));
+        state.corner = world && hits_corner(config.corner_detection, axes, input, body.origin(), *world);
+        state.collision_speed = -mph_per_mps * dot(input.relative_velocity, input.push);
+    }
+
+    const float speed_fraction = ratio(length(state.last_velocity) * mph_per_mps, input.top_speed);
+    const int group = static_cast<int>(input.cause) + (input.human ? 0 : 6);
+    CrashConfig::Weights weights = config.selection[group];
+    float total = 0;
+    for (int number = 0; number < crash_mode::count; ++number) {
+        const crash::Mode& mode = config.modes[number];
+        const bool too_slow = speed_fraction < mode.min_speed_fraction;
+        const bool too_fast = speed_fraction > mode.max_speed_fraction && mode.max_speed_fraction < 0.99f;
+        if (too_slow || too_fast || (collided && !fits_collision(mode, number, state, head_on))) weights[number] = 0;
+        total += weights[number];
+    }
+    return total == 0 ? crash_mode::simple : draw(weights, total, random);
+}
+
+}  // namespace qv_vehicle

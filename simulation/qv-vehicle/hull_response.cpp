@@ -1,0 +1,54 @@
+#include "qv-vehicle/hull_response.hpp"
+
+namespace qv_vehicle::hull_response {
+
+namespace {
+
+constexpr float least_floor = 0.7071f;  // the up part of a normal that belongs to a floor
+
+constexpr Surface wall{.friction = 0.1f, .restitution = 0.2f};
+constexpr Surface floor{.friction = 0.5f, .restitution = 0.2f};
+constexpr Surface loose_piece{.friction = 0.2f, .restitution = 0.2f};
+
+// A moving car glides over low edges: its hull does not catch on upright or level faces below this height.
+constexpr float glide_height = 0.36f;  // m above the car's origin
+constexpr float least_glide_speed_mph = 5;
+
+bool glides_over(const HullState& car, const V3& position, float up) {
+    const bool upright_or_level = up < 0.03f || up > 0.97f;
+    const bool hit = car.crash && car.crash->from_hit;
+    return !hit && !car.floors_only && car.speed * mph_per_mps > least_glide_speed_mph && upright_or_level &&
+           car.pose.apply_inv(position).y < glide_height;
+}
+
+}  // namespace
+
+Verdict filter(const HullState& car, int pair_class, const V3& position, const V3& normal) {
+    const float up = dot(normal, car.pose.q.rotate({0, 1, 0}));
+    if (pair_class == 2) return glides_over(car, position, up) ? Verdict::Refuse : Verdict::Keep;
+    if (car.floors_only && up < least_floor) return Verdict::Refuse;
+    if (car.pushed && (pair_class == 1 || pair_class == 8)) return Verdict::RefuseWhilePushed;
+    if (car.crushed && pair_class == 8) return Verdict::Refuse;
+    return Verdict::Keep;
+}
+
+std::optional<Surface> surface(const HullState& car, int pair_class, const V3& normal) {
+    switch (pair_class) {
+        case 1:
+            return Surface{car.car_friction, car.car_restitution};
+        case 3:
+        case 4:
+        case 6:
+            return loose_piece;
+        case 2:
+        case 5:
+            break;
+        default:
+            return std::nullopt;
+    }
+    if (car.crash) return Surface{car.crash->friction, car.crash->from_hit ? 0.0f : car.crash->restitution};
+    const bool on_floor = normal.y >= 0.7f || dot(normal, car.pose.q.rotate({0, 1, 0})) >= 0.7f;
+    return on_floor ? floor : wall;
+}
+
+}  // namespace qv_vehicle::hull_response

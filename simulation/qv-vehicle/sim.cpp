@@ -1,0 +1,355 @@
+#include "qv-vehicle/sim.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "qv-vehicle/aero.hpp"
+#include "qv-vehicle/drive.hpp"
+#include "qv-vehicle/handling.hpp"
+#include "qv-vehicle/in_air.hpp"
+#include "qv-vehicle/kinematics.hpp"
+#include "qv-vehicle/units.hpp"
+#include "qv-vehicle/unstick.hpp"
+
+namespace qv_vehicle {
+
+namespace {
+
+float speed_mph(const RigidBodyView& body) {
+    return length(body.linear_velocity()) * mph_per_mps;
+}
+
+float forward_speed(const RigidBodyView& body) {
+    return dot(body.linear_velocity(), body.rotation_columns().z);
+}
+
+}  // namespace
+
+void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array<V3, 4>>& wheel_centres) {
+    static_cast<VehicleState&>(*this) = {};
+    if (crash) crash->state = {};
+    contacts.clear();
+    if (wheel_centres) suspension.set_hubs(settings->suspension, *wheel_centres);
+    suspension.prepare(settings->suspension, body);
+}
+
+RestEvent VehicleSim::step(const VehicleTick& tick) {
+    snapshot.capture(tick.body, suspension, air);
+    take_contacts(tick);
+    push_off_edge(tick);
+    run_crash(tick);
+    hold_on_slope(tick);
+    suffer_area_effect(tick);
+    meet_air(tick);
+
+    steer_timer.update(tick.controls.steer, tick.dt);
+    steer(tick);
+    lean(tick);
+    suspend(tick);
+    run_engine(tick);
+    draft.update(tick.dt);
+    brake(tick);
+    shift_weight(tick);
+    slide(tick);
+    drive(tick);
+
+    air.count(suspension.grounded, tick.dt);
+    ground.update_clearance(settings->suspension, tick.hits, tick.clearance);
+    turn_off_wall(tick);
+    build_up_speed_effects(tick.dt);
+    spin_for_show(tick);
+    collision.update(settings->collision, {.obstacle = obstacle, .full_stop = hold, .dt = tick.dt}, tick.body);
+    contacts.clear();
+
+    RestEvent event = RestEvent::Crashing;
+    if (!crashing()) {
+        steady(tick);
+        event = rest(tick);
+    }
+    linear_velocity = tick.body.linear_velocity();
+    angular_velocity = tick.body.angular_velocity();
+    return event;
+}
+
+void VehicleSim::take_contacts(const VehicleTick& tick) {
+    since_contact = contacts.touching() ? 0 : since_contact + tick.dt;
+    const ContactInput input{
+        .velocity_before = linear_velocity,
+        .air_state = air.state,
+        .can_crash = crash && tick.crash,
+        .crashing = crashing(),
+        .vulnerable = area_effect.effect_time > 0,
+    };
+    const ContactResult result = contact::process_events(settings->collision, input, contacts.events, tick.body);
+    crash_signal = result.crash;
+    obstacle = result.obstacle;
+}
+
+void VehicleSim::push_off_edge(const VehicleTick& tick) const {
+    const StrandedInput input{
+        .air_state = air.state,
+        .grounded_wheels = suspension.grounded,
+        .since_contact = since_contact,
+        .speed = snapshot.speed,
+        .held = hold,
+        .dt = tick.dt,
+    };
+    stranded::update(input, tick.body);
+}
+
+void VehicleSim::run_crash(const VehicleTick& tick) {
+    if (crashing()) steer_timer.interrupt();
+    if (!crash || !tick.crash) return;
+
+    CrashInput input{
+        .top_speed = settings->engine.acceleration_vs_speed.x_max,
+        .ground = snapshot.ground,
+        .grounded_wheels = suspension.grounded,
+        .air_time = air.air_time,
+        .center_of_mass = settings->chassis.com,
+        .half_width = settings->chassis.chassis_width_for_inertia * 0.5f,
+        .half_length = settings->chassis.chassis_length_for_inertia * 0.5f,
+        .dt = tick.dt,
+    };
+    if (crash_signal) {
+        const ContactEvent& hit = crash_signal->event;
+        input.cause = CrashCause::Collision;
+        input.point = hit.position;
+        input.push = hit.normal;
+        input.relative_velocity = hit.velocities.car - hit.velocities.other;
+    }
+    crash->step(input, air, tick.body, &tick.crash->world, tick.crash->random);
+}
+
+// On ground that it can drive on, a car does not slip down sideways.
+void VehicleSim::hold_on_slope(const VehicleTick& tick) const {
+    const bool near_ground = air.state == AirState::Grounded || air.state == AirState::Leaving;
+    if (!near_ground || !kinematics::wheels_usable(suspension, grip)) return;
+    const V3 side = tick.body.rotation_columns().x;
+    tick.body.force_and_spin(side * (side.y * gravity), tick.dt);
+}
+
+void VehicleSim::suffer_area_effect(const VehicleTick& tick) {
+    slipping_past = std::max(slipping_past - tick.dt, 0.0f);
+    area_effect.update(settings->area_of_effect, tick.controls.steer, tick.controls.throttle, slipping_past > 0, drift,
+                       tick.body, tick.dt);
+}
+
+void VehicleSim::meet_air(const VehicleTick& tick) const {
+    const bool in_air = air.state == AirState::Airborne;
+    tick.body.apply_force(tick.dt, aero::force(settings->aero_dynamics, speed_mph(tick.body), in_air, tick.body));
+}
+
+void VehicleSim::steer(const VehicleTick& tick) {
+    CrashBody& body = tick.body;
+    side_hit.since_right += tick.dt;
+    side_hit.since_left += tick.dt;
+    const SteeringInput input{
+        .steer = tick.controls.steer,
+        .steer_time = steer_timer.steering,
+        .base_grip = engine.extra_grip,
+        .speed_mph = speed_mph(body),
+        .sliding = sliding(),
+        .reference_point = body.center_of_mass(),
+        .hit = side_hit,
+        .dt = tick.dt,
+    };
+    const SteeringResult result = steering.update(settings->steering, input, body);
+
+    if (const auto& nudge = result.nudge) {
+        body.set_linear_velocity(body.linear_velocity() + nudge->linear_velocity);
+        body.set_angular_velocity(body.angular_velocity() + nudge->angular_velocity);
+        body.set_position(body.origin() + nudge->offset);
+        body.set_orientation(tyre::axis_angle_quat(body.rotation_columns().y, nudge->angle) * body.orientation());
+    }
+    if (result.drag) {
+        body.force_and_spin(*result.drag, tick.dt);
+        roll_along(dot(*result.drag, body.rotation_columns().z) * tick.dt);
+    }
+}
+
+void VehicleSim::lean(const VehicleTick& tick) {
+    const auto stronger = [](float felt, float weighted) {
+        return std::copysign(std::max(std::abs(felt), std::abs(weighted)), felt);
+    };
+    const WeightTransfer& weight = weight_transfer;
+    body_roll.update(settings->body_roll, stronger(weight.lateral_acceleration, weight.weighted_lateral),
+                     stronger(weight.longitudinal_acceleration, weight.weighted_longitudinal), sliding(), tick.dt);
+}
+
+void VehicleSim::suspend(const VehicleTick& tick) {
+    const SuspensionStep step{.dt = tick.dt, .body_roll = body_roll.matrix, .push_out = !crashing()};
+    const auto pushed_out = suspension.update(settings->suspension, tick.body, tick.hits, step);
+    if (pushed_out) tick.body.set_position(*pushed_out);
+    grip = handling::modifiers(settings->handling_modifiers.friction, suspension);
+}
+
+void VehicleSim::run_engine(const VehicleTick& tick) {
+    const V3 rear_axle = (suspension.wheels[2].ray_start + suspension.wheels[3].ray_start) * 0.5f;
+    EngineInput input = engine::gather(tick.body, wheels, rear_axle);
+    input.dt = tick.dt;
+    input.steer = tick.controls.steer;
+    input.brake = tick.controls.brake;
+    input.throttle = tick.controls.throttle;
+    input.drift_exit_time = since_drift();
+    input.all_down_time = air.all_down_time;
+    input.collision_time = since_contact;
+    input.hammer_allowed = !crashing();
+    input.hold = hold;
+    engine.update(settings->engine, input, tick.body);
+}
+
+void VehicleSim::brake(const VehicleTick& tick) {
+    const BrakeInput input{
+        .steer = tick.controls.steer,
+        .throttle = tick.controls.throttle,
+        .brake = tick.controls.brake,
+        .handbrake = tick.controls.handbrake,
+        .stop = hold,
+        .velocity = tick.body.linear_velocity(),
+        .angular_velocity = tick.body.angular_velocity(),
+        .up = tick.body.rotation_columns().y,
+        .forward_speed = forward_speed(tick.body),
+    };
+    braking = brake::update(settings->brake, input);
+    if (braking.held_velocity) tick.body.set_linear_velocity(*braking.held_velocity);
+    tick.body.apply_torque(tick.dt, braking.turning_torque);
+}
+
+void VehicleSim::shift_weight(const VehicleTick& tick) {
+    const WeightTransferInput input{
+        .steer = tick.controls.steer,
+        .throttle = tick.controls.throttle,
+        .same_steer_time = steer_timer.same_side,
+        .since_drift = since_drift(),
+        .wheelbase = suspension.wheelbase,
+        .track = suspension.track,
+        .dt = tick.dt,
+    };
+    weight_transfer.update(settings->weight_transfer, input, tick.body);
+}
+
+void VehicleSim::slide(const VehicleTick& tick) {
+    const DriftInput input{
+        .steer = tick.controls.steer,
+        .throttle = tick.controls.throttle,
+        .brake = tick.controls.brake,
+        .rear_slips = {wheels[2].lateral_speed, wheels[3].lateral_speed},
+        .skid_angle = steering.skid_angle,
+        .grounded_wheels = suspension.grounded,
+        .since_collision = since_contact,
+        .all_down_time = air.all_down_time,
+        .forced = area_effect.drift_time > 0,
+        .enabled = !crashing(),
+        .dt = tick.dt,
+    };
+    const DriftResult result = drift.update(settings->drift, input, tick.body);
+    roll_along((result.extra_acceleration + result.maintain_acceleration) * tick.dt);
+}
+
+void VehicleSim::drive(const VehicleTick& tick) {
+    const float acceleration = engine.drive_acceleration * engine.traction_factor;
+    DriveInput input{
+        .dt = tick.dt,
+        .load = weight_transfer.loads,
+        .grip = grip,
+        .grip_scale = crash ? crash->state.wheel_friction_scale : 1,
+        .acceleration = {.front = acceleration * settings->engine.front_wheel_power,
+                         .rear = acceleration * settings->engine.rear_wheel_power},
+        .brake_deceleration = braking.deceleration,
+        .steering_angle = steering.wheel_angle,
+        .drift_angle = drift.skid_angle,
+        .right_side_first = std::exchange(right_side_first, !right_side_first),
+    };
+
+    // A tail that steps out far enough keeps only some of its grip.
+    const settings::Drift& tuning = settings->drift;
+    const float rear_slip = (wheels[2].lateral_speed + wheels[3].lateral_speed) * 0.5f;
+    const Curve& limit_scale = tuning.skid_angle_to_lat_adhesive_limit_scale_curve;
+    if (!limit_scale.samples.empty() && std::abs(rear_slip) > tuning.rear_lat_slip_to_apply_adhesive_limit_scale)
+        input.rear_lateral_limit_scale = limit_scale.eval(drift.skid_angle);
+
+    drive::run(wheels, settings->front_wheels, settings->rear_wheels, tick.body, suspension, input);
+}
+
+void VehicleSim::turn_off_wall(const VehicleTick& tick) const {
+    const GreasedWallInput input{
+        .forward_speed = forward_speed(tick.body),
+        .steer = tick.controls.steer,
+        .throttle = tick.controls.throttle,
+        .brake = tick.controls.brake,
+        .touching = contacts.touching(),
+        .grounded_wheels = suspension.grounded,
+        .ground_up = snapshot.ground.y,
+        .dt = tick.dt,
+    };
+    greased_wall::update(settings->chassis, input, tick.body);
+}
+
+void VehicleSim::build_up_speed_effects(float dt) {
+    const settings::HighSpeedEffects& tuning = settings->high_speed_effects;
+    const bool fast = snapshot.speed * mph_per_mps > tuning.high_speed_mph;
+    high_speed_time = fast ? std::min(high_speed_time + dt, tuning.time_for_full_scale)
+                           : std::max(high_speed_time - tuning.decrease_scale * dt, 0.0f);
+    high_speed_effects = std::clamp(ratio(high_speed_time, tuning.time_for_full_scale), 0.0f, 1.0f);
+}
+
+void VehicleSim::spin_for_show(const VehicleTick& tick) {
+    const LowSpeedInput input{
+        .speed_mph = speed_mph(tick.body),
+        .throttle = tick.controls.throttle,
+        .rear_wheel_power = settings->engine.rear_wheel_power,
+        .front_wheel_power = settings->engine.front_wheel_power,
+        .near_ground = air.state < AirState::Airborne,
+        .hold = hold,
+        .dt = tick.dt,
+    };
+    const LowSpeed::Spins spins = low_speed.update(input);
+    wheels[0].fake_spin = wheels[1].fake_spin = spins.front;
+    wheels[2].fake_spin = wheels[3].fake_spin = spins.rear;
+}
+
+// Presses the car onto the road and takes its roll, or turns it for the landing.
+void VehicleSim::steady(const VehicleTick& tick) const {
+    CrashBody& body = tick.body;
+    std::optional<V3> spin;
+    if (suspension.grounded > 0) {
+        constexpr float pressure = 5;  // m/s², on the share of the car that each wheel carries
+        const V3 down = -snapshot.ground.y;
+        for (const SuspendedWheel& wheel : suspension.wheels) {
+            const float mass = tyre::effective_mass(body, wheel.contact_point, down);
+            body.apply_force_at_point(tick.dt, down * (pressure * mass), wheel.contact_point);
+        }
+        spin = kinematics::limit_roll_rate(body.rotation_columns().z, body.angular_velocity());
+    } else {
+        spin = in_air::stabilise({}, air.air_time, body);
+    }
+    if (spin) body.set_angular_velocity(*spin);
+}
+
+RestEvent VehicleSim::rest(const VehicleTick& tick) {
+    const RestInput input{
+        .throttle = tick.controls.throttle,
+        .brake = tick.controls.brake,
+        .grounded = air.state == AirState::Grounded,
+        .hold = hold,
+        .dt = tick.dt,
+    };
+    const RestEvent event = rest_lock.update(input, tick.body);
+    if (rest_lock.locked)
+        for (Wheel& wheel : wheels) wheel.spin = 0;
+    return event;
+}
+
+// Something else than the wheels has changed the car's speed (m/s): they go with it, or they would brake or drive.
+void VehicleSim::roll_along(float speed_change) {
+    for (Wheel& wheel : wheels) wheel.spin += speed_change;
+}
+
+// s since the last drift ended; 0 during one.
+float VehicleSim::since_drift() const {
+    return std::max(-drift.timer, 0.0f);
+}
+
+}  // namespace qv_vehicle

@@ -1,0 +1,137 @@
+#include "qv-vehicle/collision.hpp"
+
+#include <gtest/gtest.h>
+
+#include "qv-vehicle/units.hpp"
+#include "test_car.hpp"
+
+namespace qv_vehicle {
+namespace {
+
+constexpr float dt = 1.0f / 60;
+
+const settings::Collision section{.area_of_effect_vulnerability = 2,
+                                  .keyframed_is_environment_below = 5,
+                                  .keyframed_forward_speed_change = 60,
+                                  .keyframed_lateral_speed_change = 60,
+                                  .custom_forward_speed_change = 90,
+                                  .custom_lateral_speed_change = 90,
+                                  .environment_forward_speed_change = 30,
+                                  .environment_lateral_speed_change = 20};
+
+// The reason of the crash, 0 without one. Speeds in miles per hour.
+int crash(std::uint32_t layer, const V3& normal, const V3& car_mph, const V3& other_mph = {},
+          ContactInput input = {.air_state = AirState::Grounded}) {
+    const ContactEvent event{
+        .layer = layer, .normal = normal, .velocities = {car_mph * mps_per_mph, other_mph * mps_per_mph}};
+    SimpleBody body = moving_car({});
+    const auto result = contact::process_events(section, input, std::array{event}, body);
+    return result.crash ? static_cast<int>(result.crash->reason) : 0;
+}
+
+TEST(Crash, StartsWhenAHitIsHardEnoughForWhatWasHit) {
+    const V3 ahead{0, 0, -1}, right{1, 0, 0}, ground{0, 1, 0};
+
+    EXPECT_EQ(crash(layer::traffic, ahead, {0, 0, 49}, {0, 0, -91}), 1);
+    EXPECT_EQ(crash(layer::traffic, ahead, {0, 0, 51}, {0, 0, -91}), 0);
+    EXPECT_EQ(crash(layer::traffic, ahead, {0, 0, 49}, {0, 0, -89}), 0);
+
+    EXPECT_EQ(crash(layer::environment, ahead, {0, 0, 31}), 2);
+    EXPECT_EQ(crash(layer::environment, ahead, {0, 0, 29}), 0);
+    EXPECT_EQ(crash(layer::environment, ahead, {0, 0, -50}), 0);   // away from it
+    EXPECT_EQ(crash(layer::environment, right, {-21, 0, 80}), 2);  // what counts is the speed towards the wall
+    EXPECT_EQ(crash(layer::environment, right, {-19, 0, 80}), 0);
+    EXPECT_EQ(crash(layer::environment, ground, {0, -80, 0}, {}, {.air_state = AirState::Airborne}), 0);
+
+    EXPECT_EQ(crash(layer::keyframed, ahead, {0, 0, 40}), 3);  // at rest it counts as a wall
+    EXPECT_EQ(crash(layer::keyframed, ahead, {0, 0, 40}, {0, 0, -10}), 0);
+    EXPECT_EQ(crash(layer::custom, ahead, {0, 0, 91}), 3);
+    EXPECT_EQ(crash(2, ahead, {0, 0, 200}), 0);
+}
+
+TEST(Crash, StartsEarlierInAnAreaEffectAndNeverTwice) {
+    const V3 right{1, 0, 0}, speed{-11, 0, 0};
+    EXPECT_EQ(crash(layer::environment, right, speed), 0);
+    EXPECT_EQ(crash(layer::environment, right, speed, {}, {.air_state = AirState::Grounded, .vulnerable = true}), 2);
+    EXPECT_EQ(crash(layer::environment, right, speed * 9, {}, {.air_state = AirState::Grounded, .crashing = true}), 0);
+}
+
+TEST(Scrape, AHullKeepsItsSpeedAlongAWall) {
+    const V3 before{-2, 0, 20};
+    const ContactEvent wall{.layer = layer::environment, .normal = {1, 0, 0}, .velocities = {before, {}}};
+    const ContactEvent wall_ahead{.layer = layer::environment, .normal = {0, 0, -1}, .velocities = {before, {}}};
+    const ContactEvent floor{.layer = layer::environment, .normal = {0, 1, 0}, .velocities = {before, {}}};
+    const ContactInput input{.velocity_before = before, .air_state = AirState::Grounded, .can_crash = false};
+    const V3 after{1, 3, 17};  // pushed off, thrown up and slowed by friction
+
+    const auto left_with = [&](std::initializer_list<ContactEvent> events) {
+        SimpleBody body = moving_car(after);
+        contact::process_events(section, input, std::span(events.begin(), events.size()), body);
+        return body.velocity;
+    };
+    EXPECT_EQ(left_with({wall}), (V3{1, 0, 20}));
+    EXPECT_EQ(left_with({wall, floor}), (V3{1, 0, 20}));
+    EXPECT_EQ(left_with({floor}), (V3{1, 0, 17}));
+    EXPECT_EQ(left_with({wall, wall_ahead}), (V3{1, 0, 17}));  // in a corner there is no way on
+    EXPECT_EQ(left_with({}), after);
+}
+
+TEST(Collision, ACarDoesNotTurnIntoTheWallThatItScrapes) {
+    settings::Collision settings;
+    settings.time_to_apply_yaw_correction_on_world_collisions = 0.1f;
+    CollisionState state;
+    const auto yaw_after = [&](float yaw, std::optional<Obstacle> obstacle) {
+        SimpleBody body = moving_car({0, 0, 20});
+        body.spin.y = yaw;
+        state.update(settings, {.obstacle = obstacle, .dt = dt}, body);
+        return body.spin.y;
+    };
+    EXPECT_EQ(yaw_after(1, Obstacle{.side = 1}), 0);
+    EXPECT_EQ(yaw_after(-1, Obstacle{.side = 1}), -1);
+    EXPECT_EQ(yaw_after(1, {}), 0);  // a little later
+    for (int tick = 0; tick < 6; ++tick) yaw_after(0, {});
+    EXPECT_EQ(yaw_after(1, {}), 1);
+}
+
+TEST(Collision, LooseObjectsCostAtMostTheFullDeceleration) {
+    settings::Collision settings;
+    settings.speed_to_max_deceleration_curve = Curve({10}, 1, 1);
+    settings.light_object_effect_for_full_deceleration = 4;
+    for (const auto& [effect, mph_lost] : {std::pair{1.0f, 2.5f}, {4.0f, 10.0f}, {9.0f, 10.0f}}) {
+        CollisionState state;
+        state.light.effect = effect;
+        SimpleBody body = moving_car({0, 0, 20});
+        state.update(settings, {.dt = dt}, body);
+        EXPECT_NEAR(body.velocity.z, 20 - mph_lost * mps_per_mph, 1e-4) << effect;
+        state.update(settings, {.dt = dt}, body);  // each hit costs once
+        EXPECT_NEAR(body.velocity.z, 20 - mph_lost * mps_per_mph, 1e-4) << effect;
+    }
+}
+
+TEST(ChassisContacts, AreSeenFromTheCar) {
+    qv_physics::ContactEvent contact;
+    contact.body_a = 7;
+    contact.body_b = 3;
+    contact.layer_a = 3;
+    contact.layer_b = layer::environment;
+    contact.normal = {0, 0, 1};
+    contact.separation = 0.03f;
+    contact.pair_class = 2;
+
+    ChassisContacts contacts;
+    contacts.add(contact, 7, {{0, 0, 10}, {0, 0, 4}});  // still 3 cm away
+    EXPECT_FALSE(contacts.touching());
+    contact.separation = -0.01f;
+    contacts.add(contact, 7, {{0, 0, 10}, {0, 0, 4}});
+    ASSERT_TRUE(contacts.touching());
+    EXPECT_EQ(contacts.events[0].layer, layer::environment);
+    EXPECT_EQ(contacts.events[0].closing_speed(), 6);
+
+    std::swap(contact.layer_a, contact.layer_b);
+    contacts.add(contact, 3, {{0, 0, 10}, {0, 0, 4}});
+    EXPECT_EQ(contacts.events[1].layer, layer::environment);
+    EXPECT_EQ(contacts.events[1].closing_speed(), -6);
+}
+
+}  // namespace
+}  // namespace qv_vehicle

@@ -1,0 +1,122 @@
+#include "qv-vehicle/sim.hpp"
+
+#include <gmock/gmock.h>
+
+#include "test_car.hpp"
+
+namespace qv_vehicle {
+namespace {
+
+struct EmptyWorld final : CornerWorld {
+    std::optional<V3> cast(const V3&, const V3&) const override { return {}; }
+};
+
+// The whole model of the test car on a level road, without a physics world.
+class SimTest : public testing::Test {
+protected:
+    static constexpr float dt = 1 / 60.0f;
+
+    static std::shared_ptr<const VehicleSettings> settings() {
+        VehicleSettings car = test_car_settings();
+        car.handling_modifiers.friction.fill(1);
+        car.chassis.chassis_length_for_inertia = 4;
+        car.chassis.chassis_width_for_inertia = 1.8f;
+        car.drift.rear_lat_slip_to_apply_dampening = car.drift.rear_lat_slip_to_apply_extra_torque = 10;
+        car.collision.environment_forward_speed_change = 30;
+        car.collision.environment_lateral_speed_change = 30;
+        return std::make_shared<const VehicleSettings>(std::move(car));
+    }
+
+    SimTest() { sim.place(body, test_car_hubs); }
+
+    RestEvent tick(const Controls& controls = {}, const CrashContext* crash = nullptr) {
+        body.velocity.y -= 9.81f * dt;
+        body.position += body.velocity * dt;
+        body.set_orientation(body.rotation.integrate(body.spin, dt));
+        sim.suspension.prepare(sim.settings->suspension, body);
+        return sim.step({.body = body,
+                         .controls = controls,
+                         .hits = hits_on_level_road(sim.suspension),
+                         .clearance = {},
+                         .crash = crash,
+                         .dt = dt});
+    }
+
+    std::vector<RestEvent> ticks(int count, const Controls& controls = {}) {
+        std::vector<RestEvent> events;
+        while (count-- > 0) events.push_back(tick(controls));
+        return events;
+    }
+
+    SimpleBody body = test_car_body();
+    VehicleSim sim{settings()};
+};
+
+TEST_F(SimTest, NailsAParkedCarToItsPlaceUntilItIsDriven) {
+    const std::vector<RestEvent> parked = ticks(300);
+    const auto locked = std::ranges::find(parked, RestEvent::Locked);
+    ASSERT_NE(locked, parked.end());
+    EXPECT_GE(locked - parked.begin(), 180);
+    EXPECT_THAT(std::vector(locked + 1, parked.end()), testing::Each(RestEvent::Held));
+    const V3 place = body.position;
+    ticks(60);
+    EXPECT_EQ(body.position, place);
+
+    EXPECT_EQ(tick({.throttle = 1}), RestEvent::Released);
+    EXPECT_EQ(tick({.throttle = 1}), RestEvent::None);
+    ticks(60, {.throttle = 1});
+    EXPECT_GT(body.velocity.z, 5);
+}
+
+TEST_F(SimTest, HoldKeepsTheCarWhereItStands) {
+    ticks(60);
+    sim.hold = true;
+    ticks(120, {.throttle = 1});
+    EXPECT_NEAR(body.position.z, 0, 0.01f);
+    EXPECT_EQ(tick({.throttle = 1}), RestEvent::Held);
+}
+
+TEST_F(SimTest, StartsAnewWhereItIsPlaced) {
+    ticks(300);
+    ASSERT_TRUE(sim.rest_lock.locked);
+    body = test_car_body();
+    body.set_position({50, 0, 0});
+    sim.place(body, test_car_hubs);
+    tick();
+    EXPECT_NEAR(body.origin().x, 50, 1e-3f) << "not back to where it was parked";
+    EXPECT_FALSE(sim.rest_lock.locked);
+}
+
+TEST_F(SimTest, HasCommonWheelsWhenItsOwnAreUnknown) {
+    sim.place(body, {});
+    EXPECT_FLOAT_EQ(sim.suspension.wheelbase, 2.63f);
+    EXPECT_FLOAT_EQ(sim.suspension.track, 1.78f);
+}
+
+// A hard hit on the nose wrecks the car, but only in a race that plays crashes.
+TEST_F(SimTest, CrashesWhenItHitsTheLevelTooHard) {
+    const EmptyWorld world;
+    CrashRandom random;
+    const CrashContext context{world, random};
+    const auto hit_wall = [&] {
+        sim.contacts.events.push_back({.layer = layer::environment,
+                                       .position = {0, 0.8f, 2},
+                                       .normal = {0, 0, -1},
+                                       .velocities = {.car = {0, 0, 20}, .other = {}}});
+    };
+    ticks(60);
+    hit_wall();
+    EXPECT_EQ(tick({}, &context), RestEvent::None);
+
+    sim.crash = CrashMachine{std::make_shared<const CrashConfig>(), {}};
+    tick({}, &context);
+    EXPECT_FALSE(sim.crashing());
+    hit_wall();
+    EXPECT_EQ(tick({}, &context), RestEvent::Crashing);
+    EXPECT_EQ(sim.air.state, AirState::Crashing);
+    sim.place(body, test_car_hubs);
+    EXPECT_FALSE(sim.crashing());
+}
+
+}  // namespace
+}  // namespace qv_vehicle
