@@ -69,10 +69,10 @@ std::optional<Impact> impact_on_mesh(const MovingBox& box, const Core& core, con
     triangles.clear();
     mesh.bvh.query(swept.transformed(obstacle.placement.inverse()), triangles);
 
+    const TriangleFilter admitted(filter, box.filter_info, obstacle.filter_info);
     std::optional<Impact> first;
     for (const std::uint32_t triangle : triangles) {
-        const std::uint32_t word = CollisionFilter::word_at(obstacle.filter_info, obstacle.shape, triangle);
-        if (!filter.is_collision_enabled(box.filter_info, word)) continue;
+        if (!admitted.admits(mesh, triangle)) continue;
         const auto solid = gjk::Solid::triangle(mesh.tri(triangle));
         keep_earlier(first, impact_on_solid(box, core, motion, solid, obstacle.placement));
     }

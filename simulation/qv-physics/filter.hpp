@@ -28,6 +28,24 @@ struct CollisionFilter {
     static std::uint32_t word_at(std::uint32_t word, const Shape& shape, std::uint32_t key);
 };
 
+// Which triangles of a mesh body there are for something with a filter word of its own. The two bodies must be allowed
+// to collide. It lives as long as the filter.
+class TriangleFilter {
+public:
+    TriangleFilter() = default;  // all of them
+    TriangleFilter(const CollisionFilter& filter, std::uint32_t word, std::uint32_t mesh_word)
+        : filter_(mesh_word == CollisionFilter::mesh_decides ? &filter : nullptr), word_(word) {}
+
+    bool admits(const Mesh& mesh, std::uint32_t triangle) const {
+        return !filter_ || triangle >= mesh.tri_filter.size() ||
+               filter_->is_collision_enabled(word_, mesh.tri_filter[triangle]);
+    }
+
+private:
+    const CollisionFilter* filter_ = nullptr;
+    std::uint32_t word_ = 0;
+};
+
 constexpr std::uint32_t layer_of(std::uint32_t filter_info) {
     return filter_info & 31u;
 }

@@ -175,10 +175,12 @@ void merge_duplicates(std::vector<RawContact>& contacts, std::size_t first) {
 
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
 void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
-                 const Tf& mesh_placement, float margin, std::vector<RawContact>& contacts) {
+                 const Tf& mesh_placement, float margin, const TriangleFilter& filter,
+                 std::vector<RawContact>& contacts) {
     thread_local std::vector<std::uint32_t> candidates;
     candidates.clear();
     mesh.bvh.query(convex.aabb(placement).widened(margin).transformed(mesh_placement.inverse()), candidates);
+    std::erase_if(candidates, [&](std::uint32_t triangle) { return !filter.admits(mesh, triangle); });
     if (candidates.empty()) return;
 
     const M3 mesh_rotation = mesh_placement.q.matrix();
@@ -256,13 +258,13 @@ void swap_sides(std::vector<RawContact>& contacts, std::size_t first) {
 
 void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
                     const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
-                    float margin, std::vector<RawContact>& contacts) {
+                    float margin, const TriangleFilter& filter, std::vector<RawContact>& contacts) {
     const auto child_key = [](std::uint32_t outer_key, std::uint32_t index) { return outer_key ? outer_key : index; };
     if (const auto* children = std::get_if<Compound>(&a.form)) {
         for (std::uint32_t i = 0; i < children->size(); ++i) {
             const auto& [shape, placement] = (*children)[i];
             collide_placed(shape, placement_a.mul(placement), child_key(key_a, i), b, placement_b, key_b, margin,
-                           contacts);
+                           filter, contacts);
         }
         return;
     }
@@ -270,7 +272,7 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
         for (std::uint32_t i = 0; i < children->size(); ++i) {
             const auto& [shape, placement] = (*children)[i];
             collide_placed(a, placement_a, key_a, shape, placement_b.mul(placement), child_key(key_b, i), margin,
-                           contacts);
+                           filter, contacts);
         }
         return;
     }
@@ -279,12 +281,12 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
     const auto* mesh_b = std::get_if<SharedMesh>(&b.form);
     if (mesh_a && mesh_b) return;
     if (mesh_b) {
-        mesh_convex(a, placement_a, key_a, **mesh_b, placement_b, margin, contacts);
+        mesh_convex(a, placement_a, key_a, **mesh_b, placement_b, margin, filter, contacts);
         return;
     }
     if (mesh_a) {
         const std::size_t first = contacts.size();
-        mesh_convex(b, placement_b, key_b, **mesh_a, placement_a, margin, contacts);
+        mesh_convex(b, placement_b, key_b, **mesh_a, placement_a, margin, filter, contacts);
         swap_sides(contacts, first);
         return;
     }
@@ -313,19 +315,19 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
 
 void collide_keyed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
                    const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
-                   float margin, std::vector<RawContact>& contacts) {
+                   float margin, std::vector<RawContact>& contacts, const TriangleFilter& filter) {
     // The pair is looked at from its own middle. A kilometre from the world's origin, sums of 32-bit products are off
     // by more than the half millimetre by which a resting body sinks in.
     const V3 origin = a.kind() == ShapeKind::Mesh ? placement_b.p : placement_a.p;
     const std::size_t first = contacts.size();
     collide_placed(a, {placement_a.q, placement_a.p - origin}, key_a, b, {placement_b.q, placement_b.p - origin}, key_b,
-                   margin, contacts);
+                   margin, filter, contacts);
     for (RawContact& contact : std::span(contacts).subspan(first)) contact.position += origin;
 }
 
 void collide(const Shape& a, const Tf& placement_a, const Shape& b, const Tf& placement_b, float margin,
-             std::vector<RawContact>& contacts) {
-    collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts);
+             std::vector<RawContact>& contacts, const TriangleFilter& filter) {
+    collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts, filter);
 }
 
 void reduce(std::vector<RawContact>& contacts, std::size_t first) {

@@ -45,7 +45,8 @@ std::optional<ShapeHit> ray_box(const V3& half_extents, const V3& start, const V
     return ShapeHit{enter, normal};
 }
 
-std::optional<ShapeHit> ray_mesh(const Mesh& mesh, const V3& start, const V3& direction, float max_fraction) {
+std::optional<ShapeHit> ray_mesh(const Mesh& mesh, const V3& start, const V3& direction, float max_fraction,
+                                 const TriangleFilter& filter) {
     thread_local std::vector<std::uint32_t> candidates;
     candidates.clear();
     mesh.bvh.query_ray(start, direction, max_fraction, candidates);
@@ -64,17 +65,19 @@ std::optional<ShapeHit> ray_mesh(const Mesh& mesh, const V3& start, const V3& di
         const float fraction = dot(side_c, turned) / determinant;
         if (!(u >= 0 && v >= 0 && u + v <= 1 && fraction >= 0 && fraction <= max_fraction)) continue;
         if (nearest && !(fraction < nearest->fraction)) continue;
+        if (!filter.admits(mesh, triangle)) continue;
         const V3 normal = direction_or(cross(side_b, side_c), {0, 1, 0});
         nearest = ShapeHit{fraction, dot(normal, direction) > 0 ? -normal : normal, triangle};
     }
     return nearest;
 }
 
-std::optional<ShapeHit> ray_children(const Compound& children, const V3& start, const V3& direction,
-                                     float max_fraction) {
+std::optional<ShapeHit> ray_children(const Compound& children, const V3& start, const V3& direction, float max_fraction,
+                                     const TriangleFilter& filter) {
     std::optional<ShapeHit> nearest;
     for (const auto& [shape, placement] : children) {
-        auto hit = ray_shape(shape, placement.apply_inv(start), placement.q.rotate_inverse(direction), max_fraction);
+        auto hit =
+            ray_shape(shape, placement.apply_inv(start), placement.q.rotate_inverse(direction), max_fraction, filter);
         if (!hit || (nearest && !(hit->fraction < nearest->fraction))) continue;
         hit->normal = placement.q.rotate(hit->normal);
         nearest = hit;
@@ -84,16 +87,17 @@ std::optional<ShapeHit> ray_children(const Compound& children, const V3& start, 
 
 }  // namespace
 
-std::optional<ShapeHit> ray_shape(const Shape& shape, const V3& start, const V3& direction, float max_fraction) {
+std::optional<ShapeHit> ray_shape(const Shape& shape, const V3& start, const V3& direction, float max_fraction,
+                                  const TriangleFilter& filter) {
     switch (shape.kind()) {
         case ShapeKind::Sphere:
             return ray_sphere(std::get<Sphere>(shape.form).radius, start, direction, max_fraction);
         case ShapeKind::Box:
             return ray_box(std::get<Box>(shape.form).half_extents, start, direction, max_fraction);
         case ShapeKind::Mesh:
-            return ray_mesh(*std::get<SharedMesh>(shape.form), start, direction, max_fraction);
+            return ray_mesh(*std::get<SharedMesh>(shape.form), start, direction, max_fraction, filter);
         case ShapeKind::Compound:
-            return ray_children(std::get<Compound>(shape.form), start, direction, max_fraction);
+            return ray_children(std::get<Compound>(shape.form), start, direction, max_fraction, filter);
         case ShapeKind::Capsule:
         case ShapeKind::Cylinder:
         case ShapeKind::Convex: {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "qv-physics/filter.hpp"
 #include "qv-physics/math.hpp"
 #include "qv-physics/shape.hpp"
 
@@ -15,7 +16,9 @@ struct ShapeHit {
 };
 
 // Where the ray start + fraction * direction first enters the shape, for fractions from 0 to `max_fraction`. Start and
-// direction are in the shape's own frame. A ray that starts inside a solid shape does not hit it.
-std::optional<ShapeHit> ray_shape(const Shape& shape, const V3& start, const V3& direction, float max_fraction);
+// direction are in the shape's own frame. A ray that starts inside a solid shape does not hit it. It passes through
+// triangles that the filter does not admit.
+std::optional<ShapeHit> ray_shape(const Shape& shape, const V3& start, const V3& direction, float max_fraction,
+                                  const TriangleFilter& filter = {});
 
 }  // namespace qv_physics

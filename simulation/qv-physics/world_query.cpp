@@ -45,11 +45,9 @@ void World::try_ray(const Ray& ray, BodyId id, std::optional<RayHit>& nearest) c
     if (!boxes_[id].ray(ray.start, ray.direction, 1)) return;
 
     const Tf& placement = body.transform;
-    const auto hit =
-        ray_shape(body.shape, placement.apply_inv(ray.start), placement.q.rotate_inverse(ray.direction), 1);
+    const auto hit = ray_shape(body.shape, placement.apply_inv(ray.start), placement.q.rotate_inverse(ray.direction), 1,
+                               {filter_, ray.filter_info, body.filter_info});
     if (!hit || (nearest && hit->fraction >= nearest->fraction)) return;
-    const std::uint32_t touched = CollisionFilter::word_at(body.filter_info, body.shape, hit->key);
-    if (!filter_.is_collision_enabled(ray.filter_info, touched)) return;
 
     nearest = RayHit{
         .body = id,

@@ -149,15 +149,13 @@ void World::narrow_phase() {
     for (const BodyId id : scratch_.waking) activate(id);
 }
 
-// Leaves the contacts in the scratch memory, but for triangles that do not collide with the other body.
+// Leaves the contacts in the scratch memory.
 void World::find_contacts(const Body& a, const Body& b) {
     std::vector<RawContact>& contacts = scratch_.contacts;
     contacts.clear();
-    narrow::collide(a.shape, a.transform, b.shape, b.transform, settings_.margin, contacts);
-    std::erase_if(contacts, [&](const RawContact& contact) {
-        return !filter_.is_collision_enabled_keyed(a.filter_info, a.shape, contact.key_a,  //
-                                                   b.filter_info, b.shape, contact.key_b);
-    });
+    const auto [mesh, other] = a.shape.kind() == ShapeKind::Mesh ? std::tie(a, b) : std::tie(b, a);
+    narrow::collide(a.shape, a.transform, b.shape, b.transform, settings_.margin, contacts,
+                    {filter_, other.filter_info, mesh.filter_info});
 }
 
 // Tells the listener what came and went, and takes over what it changes about new points.

@@ -120,17 +120,17 @@ TEST(World, FindsTheFirstBodyOnARay) {
     EXPECT_NEAR(turned->normal.x, -1, 1e-6f);
 }
 
+// A sheet that only hulls meet lies just above the road, in the same mesh. Wheels must find the road below it.
 TEST(World, LetsRaysThroughTrianglesThatDoNotCollideWithThem) {
-    Mesh floor({{0, 0, 0}, {0, 0, 10}, {10, 0, 10}, {10, 0, 0}}, {{0, 1, 2}, {0, 2, 3}});
-    const Shape shape{std::make_shared<const Mesh>(std::move(floor).with_tri_filter({9, 12}))};
+    Mesh road({{0, 0, 0}, {0, 0, 9}, {9, 0, 0}, {0, 1, 0}, {0, 1, 9}, {9, 1, 0}}, {{0, 1, 2}, {3, 4, 5}});
+    const Shape shape{std::make_shared<const Mesh>(std::move(road).with_tri_filter({9, 12}))};
     World world;
     world.add_body({.shape = shape, .filter_info = CollisionFilter::mesh_decides});
-    const auto below = [&](float x, float z) { return world.cast_ray({x, 5, z}, {x, -5, z}, 8); };
-    const auto hit = below(2, 8);
-    ASSERT_TRUE(hit);
-    EXPECT_EQ(hit->key, 0);
-    EXPECT_EQ(hit->normal, (V3{0, 1, 0}));
-    EXPECT_FALSE(below(8, 2));
+    const auto height_below = [&](std::uint32_t filter_info) {
+        return world.cast_ray({2, 5, 2}, {2, -5, 2}, filter_info).value().point.y;
+    };
+    EXPECT_EQ(height_below(8), 0);  // a wheel
+    EXPECT_EQ(height_below(3), 1);  // a hull
 }
 
 // Writes down what it hears, and refuses one body.
