@@ -103,7 +103,8 @@ struct Subtrack {
     std::optional<AiTrack> ai_track;
 };
 
-// A file that is there but cannot be read.
+// A file that is there but cannot be read. Meshes, props and the bodies of power plays are not noted: where one of them
+// is broken, its part of the description is empty.
 struct Failure {
     std::string path;
     std::string error;

@@ -29,10 +29,11 @@ Result<HighlightTag> read_tag(const Node& node) {
     const Node* powerplay = node.child("Powerplay");
     if (!powerplay) return std::unexpected(read::Error{"no Powerplay", 0});
     HighlightTag tag;
-    const auto read = xml::read_fields(node, tag_fields, tag)
-                          .and_then([&] { return xml::read_fields(*powerplay, powerplay_fields, tag); })
-                          .and_then([&] { return xml::read_fields(node, place_fields, tag); });
-    if (!read) return std::unexpected(read.error());
+    const std::pair<const Node*, std::span<const xml::Field<HighlightTag>>> parts[] = {
+        {&node, tag_fields}, {powerplay, powerplay_fields}, {&node, place_fields}};
+    for (const auto& [element, fields] : parts) {
+        if (const auto read = xml::read_fields(*element, fields, tag); !read) return std::unexpected(read.error());
+    }
     return tag;
 }
 

@@ -16,6 +16,7 @@ constexpr void (*subjects[])(demo::Game&) = {
     demo::add_collision,
     demo::add_textures,
     demo::add_models,
+    demo::add_scenery,
 };
 
 }  // namespace

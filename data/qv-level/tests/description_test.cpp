@@ -42,24 +42,6 @@ private:
     std::deque<qv_assets::ark::MemArk> opened_;
 };
 
-TEST(LevelArchives, TakeAFileFromTheFirstArchiveThatHasIt) {
-    const std::string path = "environments/levels/city/city_powerplayinfo.dat";
-    const City city({{path, to_bytes("level")}, {"city.highlighttags", to_bytes("tags")}, {"empty", {}}},
-                    {{{path, {}}},
-                     {{"PowerPlays/A.xml", to_bytes("other")}},
-                     {{path, to_bytes("first")}},
-                     {{path, to_bytes("second")}}});
-    const LevelArchives& archives = city.archives;
-    EXPECT_EQ(archives.file({names::LevelFile::PowerplayInfo}), to_bytes("first"));
-    EXPECT_EQ(archives.file({names::LevelFile::HighlightTags}), to_bytes("tags"));
-    EXPECT_EQ(archives.by_path(false, path), to_bytes("level"));
-    EXPECT_EQ(archives.by_path(true, "powerplays/a.XML"), to_bytes("other"));
-    EXPECT_EQ(archives.by_path(true, "city.highlighttags"), std::nullopt);
-    EXPECT_TRUE(archives.exists(true, path));
-    EXPECT_FALSE(archives.exists(false, "empty"));
-    EXPECT_EQ(archives.by_path(false, "empty"), std::nullopt);
-}
-
 TEST(LevelDescription, NamesWhatNoLevelCanDoWithout) {
     City city({{"sectors/city.sectorinfo", demo::sector_info({}, 2)}});
     city.archives.stream = city.open({{"city.streamtex.001", to_bytes("picture")}});

@@ -13,5 +13,6 @@ void add_powerplays(Game& game);
 void add_collision(Game& game);
 void add_textures(Game& game);
 void add_models(Game& game);
+void add_scenery(Game& game);
 
 }  // namespace demo

@@ -1,6 +1,8 @@
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/track.hpp"
 #include "writers/powerplay.hpp"
+#include "writers/powerplay_bodies.hpp"
+#include "writers/scenery.hpp"
 
 namespace demo {
 
@@ -18,8 +20,11 @@ Point tank_position() {
     return position;
 }
 
+constexpr Point reach = {15, 10, 15};  // of the blast to each side
+
 powerplay::Timeline blast() {
-    const XmlElement reach("HalfExtents", {{"X", "15"}, {"Y", "10"}, {"Z", "15"}});
+    const auto& [x, y, z] = reach;
+    const XmlElement half_extents("HalfExtents", {{"X", xml::number(x)}, {"Y", xml::number(y)}, {"Z", xml::number(z)}});
     return {.id = tank,
             .seconds = 3,
             .effects = {{.name = "blast", .type = 9, .start = 0.5f, .end = 1},
@@ -27,7 +32,14 @@ powerplay::Timeline blast() {
                          .type = 13,
                          .start = 0,
                          .end = 1.5f,
-                         .more = {powerplay::matrix("Transform", {}), reach}}}};
+                         .more = {powerplay::matrix("Transform", {}), half_extents}}}};
+}
+
+// The third part of a blast's name is what the timeline calls it.
+Bytes bodies() {
+    const EventBox trigger = {tank, tank_position(), {30, 10, 30}};
+    const EventBox blast = {"area,gas_tank,blast", tank_position(), reach};
+    return powerplay_bodies({trigger}, {{.box = blast, .center_impulse = 20000, .boundary_impulse = 5000}});
 }
 
 }  // namespace
@@ -42,13 +54,18 @@ void add_powerplays(Game& game) {
              {{.id = tank, .title = "Gas tank", .position = tank_position(), .timelines = {tank_timeline}}})});
     archive.push_back({folder + level + "_powerplayinfo.dat", powerplay::placed_models({})});
     archive.push_back({std::string(tank_timeline) + ".xml", powerplay::timeline(blast())});
+    archive.push_back(
+        {folder + level + "_collision_tl.xml", powerplay::collision_timelines({{"barrel", tank_timeline, 10}})});
 
-    game.archives[level_archive(level)].push_back(
-        {"subtracks/a/" + level + ".triggers", powerplay::triggers({{.id = "gas_tank_trigger",
-                                                                     .powerplay = tank,
-                                                                     .timelines = {tank_timeline},
-                                                                     .position = tank_position(),
-                                                                     .scale = 60}})});
+    auto& level_entries = game.archives[level_archive(level)];
+    level_entries.push_back({"subtracks/a/" + level + ".hkpps", bodies(), Packing::lzss});
+    level_entries.push_back(
+        {level + ".highlighttags", highlight_tags({{"gas_tank_tag", "explosion", tank, tank_position()}})});
+    level_entries.push_back({"subtracks/a/" + level + ".triggers", powerplay::triggers({{.id = "gas_tank_trigger",
+                                                                                         .powerplay = tank,
+                                                                                         .timelines = {tank_timeline},
+                                                                                         .position = tank_position(),
+                                                                                         .scale = 60}})});
 }
 
 }  // namespace demo

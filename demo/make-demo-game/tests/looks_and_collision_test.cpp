@@ -18,7 +18,7 @@ class DemoGame {
 public:
     DemoGame() {
         demo::Game game;
-        for (const auto add : {demo::add_collision, demo::add_textures, demo::add_models}) add(game);
+        for (const auto add : {demo::add_collision, demo::add_textures, demo::add_models, demo::add_scenery}) add(game);
         for (const auto& [path, entries] : game.archives) archives_[path] = demo::archive::write(entries);
     }
 

@@ -1,0 +1,45 @@
+#include "writers/scenery.hpp"
+
+#include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/obstacles.hpp"
+#include "make-demo-game/content/track.hpp"
+#include "writers/models.hpp"
+
+namespace demo {
+
+namespace {
+
+// Over the start grid and down to the line.
+CameraPath opening_flight() {
+    CameraPath flight = {.id = 1, .points = {}};
+    for (const auto& [behind, height] : {std::pair{90.f, 25.f}, {50.f, 12.f}, {10.f, 3.f}}) {
+        Point point = near_start(behind, 0);
+        point[1] += height;
+        flight.points.push_back(point);
+    }
+    return flight;
+}
+
+// A board that turns on the inner side of the start line.
+constexpr const char* sign_folder = "props/";
+constexpr const char* sign = "start_sign";
+
+std::vector<ModelPart> sign_model() {
+    ModelPart board = {.material = "bricks"};
+    board.box({0, 4, 0}, {2, 1, 0.1f});
+    return {board};
+}
+
+}  // namespace
+
+void add_scenery(Game& game) {
+    const std::string level = first_level;
+    auto& archive = game.archives[level_archive(level)];
+    archive.push_back({"cameras/camerasplines.xml", camera_splines({opening_flight()})});
+    archive.push_back({"subtracks/a/tl.xml", instances({{"ramp", ramp.corner}, {"wall", wall.center}})});
+    archive.push_back(
+        {"moving_assets.xml", moving_assets({{sign_folder, sign, near_start(0, road_width / 2 + 5), 0.5f}})});
+    archive.push_back({sign_folder + std::string(sign) + ".model", models::write(sign_model())});
+}
+
+}  // namespace demo
