@@ -74,19 +74,13 @@ struct InputState {
     std::vector<std::string> texts;
 };
 
-class Input {
-public:
-    virtual ~Input() = default;
-    virtual InputState poll() const = 0;
-};
-
 // Keeps the pads' states from their events.
-class EventInput final : public Input {
+class EventInput {
 public:
     explicit EventInput(std::optional<float> dead_zone = {}) : dead_zone_(dead_zone) {}
 
     void push(const PadEvent& event);  // events of a pad that is not connected are dropped
-    InputState poll() const override;
+    InputState poll() const;
 
 private:
     std::optional<float> dead_zone_;  // of both sticks

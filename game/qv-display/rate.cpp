@@ -160,7 +160,8 @@ std::optional<std::uint32_t> refresh_mhz_from_timestamps(std::span<const double>
     std::ranges::sort(intervals);
     const double median = intervals[intervals.size() / 2];
     std::erase_if(intervals, [&](double ms) { return ms < median / 2 || ms > median * 1.5; });
-    double rate = static_cast<double>(intervals.size()) * 1000 / std::accumulate(intervals.begin(), intervals.end(), 0.0);
+    double rate =
+        static_cast<double>(intervals.size()) * 1000 / std::accumulate(intervals.begin(), intervals.end(), 0.0);
 
     static constexpr double nominal_rates[]{24,     25,  30,  48,  50,  59.94, 60,  72,  75,  85,  90,  100,
                                             119.88, 120, 144, 165, 180, 200,   240, 280, 300, 360, 480, 540};

@@ -31,6 +31,11 @@ void print_and_log(const std::string& text) {
     telemetry::line(text);
 }
 
+void complain_and_log(const std::string& text) {
+    std::fprintf(stderr, "%s\n", text.c_str());
+    telemetry::line(text);
+}
+
 std::optional<qv_gpu::NativeWindow> to_gpu(const qv_window::NativeHandle& handle) {
     if (const auto* x = std::get_if<qv_window::XlibHandle>(&handle)) return qv_gpu::X11Window{x->display, x->window};
     if (const auto* wayland = std::get_if<qv_window::WaylandHandle>(&handle)) {
@@ -156,9 +161,7 @@ std::optional<qv_gpu::Adapter> App::choose_adapter(const qv_gpu::Instance& insta
 
     const auto selection = qv_display::select(descriptions, request_.adapter);
     if (!selection) {
-        const auto text = fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error()));
-        std::fprintf(stderr, "%s\n", text.c_str());
-        telemetry::line(text);
+        complain_and_log(fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error())));
         return {};
     }
     print_and_log(selection->report);
@@ -215,6 +218,7 @@ void App::redraw_requested(qv_window::EventLoop& loop) {
     const float dt = frames_.empty() ? 0.0f : static_cast<float>(now - frames_.back().time);
     const auto plan = display_loop_.frame(dt, most_ticks_per_frame, *host_);
     record_frame(now);
+    report_gpu_errors();
 
     if (request_.frame_limit && frames_.size() >= *request_.frame_limit) {
         print_and_log(frame_statistics(frames_));
@@ -228,6 +232,14 @@ void App::record_frame(double now) {
     if (!request_.frame_limit) frames_.clear();
     frames_.push_back({now, host_->total_ticks()});
     telemetry::frame(now);
+}
+
+void App::report_gpu_errors() {
+    constexpr std::size_t most_told = 100;  // for errors whose text differs every time
+    for (const auto& error : host_->take_gpu_errors()) {
+        if (told_gpu_errors_.size() >= most_told || !told_gpu_errors_.insert(error.text).second) continue;
+        complain_and_log("GPU error: " + error.text);
+    }
 }
 
 void App::wait_for_next_frame(std::uint32_t suggested_sleep_ms) {

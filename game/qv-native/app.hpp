@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
+#include <string>
 #include <vector>
 
 #include "frame-host/display.hpp"
@@ -45,6 +47,7 @@ private:
     qv_display::Plan plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const;
     void pace_by(const qv_display::Plan& plan);
     void record_frame(double now);
+    void report_gpu_errors();
     void wait_for_next_frame(std::uint32_t suggested_sleep_ms);
     double seconds() const;  // since the first frame could be drawn
 
@@ -55,6 +58,7 @@ private:
     qv_game::DisplayLoop display_loop_{qv_game::LoopKind::Hz60};
     std::optional<qv_display::Pacer> pacer_;  // with a plan that a timer paces
     std::vector<FrameRecord> frames_;         // all of them with a frame limit, else the last
+    std::set<std::string> told_gpu_errors_;   // a mistake in a frame comes again with every frame
     std::chrono::steady_clock::time_point started_at_ = std::chrono::steady_clock::now();
 };
 

@@ -175,7 +175,8 @@ std::vector<const ArkSource*> Files::powerplay_archives() const {
 }
 
 std::expected<std::string, std::string> list_archive(const fs::path& path) {
-    const std::string name = qv_base::utf8_from_path(path.filename());
+    const std::string name =
+        qv_base::utf8_from_path(path.has_filename() ? path.filename() : path);  // "folder/" has none
     const auto archive = open_archive(path);
     if (!archive) return std::unexpected(fmt::format("{}: {}", name, archive.error()));
     if (!archive->entries) return std::unexpected(fmt::format("{}: table .ark invalide", name));

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <vector>
 
 #include "frame-host/display.hpp"
 #include "qv-native/input_routing.hpp"
@@ -21,6 +22,7 @@ public:
     void resize(std::uint32_t width, std::uint32_t height) { renderer_.resize(width, height); }
 
     std::uint64_t total_ticks() const { return total_ticks_; }
+    std::vector<qv_gpu::Error> take_gpu_errors() const { return renderer_.device().take_errors(); }
     bool presented() const { return presented_; }  // the last frame reached the screen
 
 private:

@@ -90,11 +90,14 @@ void InputRouting::pump(MenuInput* menu) {
     if (gamepads_) {
         const auto known_pads = router_.pads();
         const auto pumped = router_.pump(*gamepads_, input_);
+        // Asked for in races and captures too: what is held when they end is no new press for the menu.
+        const auto keys = router_.nav_keys();
         if (menu) {
             if (router_.pads() != known_pads) menu->set_pads(router_.pads());
+            const bool was_capturing = menu->is_capturing();
             for (const auto& event : pumped.native) menu->raw(event);
-            if (!menu->is_capturing()) {
-                for (const auto key : router_.nav_keys()) menu->key(key);
+            if (!was_capturing) {
+                for (const auto key : keys) menu->key(key);
             }
         }
     }

@@ -1,7 +1,10 @@
 // The program: reads what it is asked for, then plays in its window.
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qv-base/fatal.hpp"
@@ -36,12 +39,18 @@ qv_settings::FileStorage config_storage() {
 
 // What the options ask for and this program cannot do yet; nothing when it can do everything.
 std::string missing_ability(const qv_native::sandbox::Args& args) {
-    if (args.audio_test || args.replay || args.camtrace || args.png || args.menu_shots || args.fe_layer) {
-        return "runs without a window cannot be done yet";
-    }
-    if (args.menu) return "--menu: the menus cannot be shown yet";
-    if (args.level) return "--level: races cannot be loaded yet";
-    return {};
+    const std::pair<bool, const char*> missing[] = {
+        {args.audio_test.has_value(), "--audio-test: the sound cannot be tested yet"},
+        {args.replay.has_value(), "--replay: races cannot be driven by a script yet"},
+        {args.camtrace.has_value(), "--camtrace: races cannot be driven by a script yet"},
+        {args.png.has_value(), "--png: races cannot be drawn without a window yet"},
+        {args.menu_shots.has_value(), "--menu-shots: the menus cannot be shown yet"},
+        {args.fe_layer.has_value(), "--fe-layer: the menus cannot be shown yet"},
+        {args.menu, "--menu: the menus cannot be shown yet"},
+        {args.level.has_value(), "--level: races cannot be loaded yet"},
+    };
+    const auto* first = std::ranges::find_if(missing, [](const auto& ability) { return ability.first; });
+    return first == std::end(missing) ? "" : first->second;
 }
 
 void list_archive(const std::string& archive) {

@@ -33,6 +33,11 @@ bool PadRouter::needs_route(const qv_settings::PadInfo& pad) const {
     return !pad.known_layout || settings_.profile(pad.key()) != nullptr;
 }
 
+void PadRouter::set_settings(const qv_settings::Settings& settings) {
+    settings_ = settings;
+    nav_keys();  // what is held now is no new press because of new bindings
+}
+
 qv_pad::Pumped PadRouter::pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input) {
     const auto known_pads = std::move(pads_);
     const auto was_routed = std::move(routed_);
@@ -79,9 +84,8 @@ void PadRouter::synthesize(qv_engine::EventInput& input) {
 std::vector<qv_settings::Key> PadRouter::nav_keys() {
     std::vector<qv_settings::Key> keys;
     for (const auto& pad : pads_) {
-        const auto pressed = routed_.contains(pad.id)
-                                 ? nav_.poll(native_, pad.id, settings_.bindings_for(pad.key()))
-                                 : nav_.poll(standard_, pad.id, qv_settings::Profile::default_standard());
+        const auto pressed = needs_route(pad) ? nav_.poll(native_, pad.id, settings_.bindings_for(pad.key()))
+                                              : nav_.poll(standard_, pad.id, qv_settings::Profile::default_standard());
         keys.insert(keys.end(), pressed.begin(), pressed.end());
     }
     return keys;

@@ -20,7 +20,7 @@ public:
     explicit PadRouter(qv_settings::Settings settings) : settings_(std::move(settings)) {}
 
     const qv_settings::Settings& settings() const { return settings_; }
-    void set_settings(const qv_settings::Settings& settings) { settings_ = settings; }
+    void set_settings(const qv_settings::Settings& settings);
     const std::vector<qv_settings::PadInfo>& pads() const { return pads_; }  // at the last pump
 
     qv_pad::Pumped pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input);  // once a frame

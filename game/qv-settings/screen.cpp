@@ -232,7 +232,11 @@ void SettingsScreen::go_back() {
 
 void SettingsScreen::open(std::variant<Main, Controllers, Controller> page, std::size_t selected) {
     page_ = page;
-    selected_ = selected;
+    select(selected);
+}
+
+void SettingsScreen::select(std::size_t row) {
+    selected_ = std::min(row, rows().size() - 1);  // pads that have gone took their rows along
 }
 
 void SettingsScreen::change(int step) {
@@ -275,6 +279,11 @@ void SettingsScreen::change(int step) {
             break;
     }
     changed_ = true;
+}
+
+void SettingsScreen::set_pads(std::vector<PadInfo> pads) {
+    env_.pads = std::move(pads);
+    select(selected_);
 }
 
 void SettingsScreen::raw(const RawEvent& event) {

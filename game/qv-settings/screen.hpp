@@ -42,7 +42,7 @@ public:
 
     void key(Key key);
     void raw(const RawEvent& event);  // every control of every device, for the rebinding
-    void set_pads(std::vector<PadInfo> pads) { env_.pads = std::move(pads); }
+    void set_pads(std::vector<PadInfo> pads);
 
     // While it runs, the pads' controls are bound and must not move the menu.
     bool is_capturing() const { return capture_ && capture_->learner.awaited(); }
@@ -76,6 +76,7 @@ private:
     void change(int step);  // of the selected row of the main page
     void finish_capture();
     void open(std::variant<Main, Controllers, Controller> page, std::size_t selected);
+    void select(std::size_t row);
 
     Settings settings_;
     Env env_;

@@ -19,9 +19,12 @@ std::unexpected<std::string> failure(const std::filesystem::path& path, const st
     return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error.message()));
 }
 
+// There is a file, but `load` gives nothing for it.
 bool holds_unreadable_text(const std::filesystem::path& path) {
+    std::error_code ignored;
+    if (!std::filesystem::is_regular_file(path, ignored)) return false;
     const auto bytes = qv_base::read_file(path);
-    return bytes && !qv_base::is_utf8(qv_base::text_of(*bytes));
+    return !bytes || !qv_base::is_utf8(qv_base::text_of(*bytes));
 }
 
 }  // namespace
@@ -63,7 +66,7 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
     if (holds_unreadable_text(path_)) {
         auto kept = path_;
         kept += ".bak";
-        std::filesystem::copy_file(path_, kept, std::filesystem::copy_options::overwrite_existing, error);
+        std::filesystem::rename(path_, kept, error);
         if (error) return failure(kept, error);
     }
     const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));

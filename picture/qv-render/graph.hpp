@@ -27,7 +27,7 @@ enum class PassId : std::uint8_t {
 struct Stage {
     PassId pass;
     std::vector<TargetId> reads;
-    TargetId writes;  // the tone map's is the stop before the screen
+    TargetId writes;  // the tone map's only when grading follows; else it draws the picture itself
 };
 
 namespace graph {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "qv-base/fatal.hpp"
+#include "qv-render/full_screen.hpp"
 
 namespace qv_render {
 namespace {
@@ -10,17 +11,6 @@ namespace {
 constexpr const char* overlay_shader = R"(
 @group(0) @binding(0) var samp: sampler;
 @group(0) @binding(1) var layer: texture_2d<f32>;
-
-struct Corner {
-    @builtin(position) position: vec4f,
-    @location(0) uv: vec2f,
-}
-
-// One triangle that covers the whole target.
-@vertex fn vs(@builtin(vertex_index) i: u32) -> Corner {
-    let p = vec2f(f32((i << 1) & 2), f32(i & 2)) * 2.0 - 1.0;
-    return Corner(vec4f(p, 0.0, 1.0), vec2f(p.x * 0.5 + 0.5, 0.5 - p.y * 0.5));
-}
 
 @fragment fn fs(in: Corner) -> @location(0) vec4f { return textureSampleLevel(layer, samp, in.uv, 0.0); }
 )";
@@ -33,7 +23,7 @@ constexpr qv_gpu::Blend add_light{.color = {.target = qv_gpu::BlendFactor::One},
 
 std::expected<Overlay, std::string> Overlay::create(const qv_gpu::Device& device, qv_gpu::TextureFormat target) {
     using namespace qv_gpu;
-    const auto shader = device.create_shader_module("overlay.wgsl", overlay_shader);
+    const auto shader = device.create_shader_module("overlay.wgsl", on_full_screen(overlay_shader));
     if (!shader) return std::unexpected(shader.error().text);
 
     Overlay overlay;

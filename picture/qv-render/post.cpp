@@ -4,6 +4,8 @@
 #include <span>
 
 #include "qv-base/fatal.hpp"
+#include "qv-render/full_screen.hpp"
+#include "qv-render/graph.hpp"
 #include "qv-render/post_shader.hpp"
 
 namespace qv_render {
@@ -77,7 +79,7 @@ Uniforms post::gaussian(Pair texel, Pair direction, float sigma) {
 std::expected<PostChain, std::string> PostChain::create(const qv_gpu::Device& device) {
     using namespace qv_gpu;
     PostChain chain;
-    auto shader = device.create_shader_module("post.wgsl", post_shader);
+    auto shader = device.create_shader_module("post.wgsl", on_full_screen(post_shader));
     if (!shader) return std::unexpected(shader.error().text);
     chain.shader_ = std::move(*shader);
 
@@ -100,7 +102,7 @@ std::expected<PostChain, std::string> PostChain::create(const qv_gpu::Device& de
 
 void PostChain::adapt(const qv_gpu::Device& device, qv_gpu::CommandEncoder& encoder, const RenderTargets& targets,
                       const PostParams& params, std::uint32_t count) {
-    for (std::uint32_t i = 0; i < count; ++i) measure({device, encoder, targets, params});
+    for (std::uint32_t i = 0; i < count; ++i) run_stages({device, encoder, targets, params}, nullptr);
 }
 
 std::expected<void, std::string> PostChain::frame(const qv_gpu::Device& device, qv_gpu::CommandEncoder& encoder,
@@ -110,43 +112,62 @@ std::expected<void, std::string> PostChain::frame(const qv_gpu::Device& device, 
         return std::unexpected(std::string(qv_gpu::name(format)) +
                                " is sRGB: the tone mapper already applies the sRGB encoding");
     }
-    const Run run{device, encoder, targets, params};
-    measure(run);
-    draw_bloom(run);
-    if (params.grade) {
-        tone_map(run, run.to(TargetId::FullScreenPingPong));
-        grade(run, *params.grade, {&output, format});
-    } else {
-        tone_map(run, {&output, format});
-    }
+    const Output picture{&output, format};
+    run_stages({device, encoder, targets, params}, &picture);
     return {};
 }
 
-void PostChain::measure(const Run& run) {
-    using enum TargetId;
-    const auto shrink = [&](TargetId from, TargetId to) {
-        draw(run, "fs_copy", {}, {.tex_a = &run.targets.view(from)}, run.to(to));
-    };
-    shrink(Scene, HalfScreenHdr);
-    shrink(HalfScreenHdr, QuartScreenHdr);
-    shrink(QuartScreenHdr, EightScreenHdr);
+void PostChain::run_stages(const Run& run, const Output* picture) {
+    for (const auto& stage : graph::stages()) {
+        if (stage.pass == PassId::Bright && !picture) return;  // the eye has adapted; the rest makes the picture
+        const auto read = [&](std::size_t i) { return &run.targets.view(stage.reads[i]); };
+        const auto target = run.to(stage.writes);
+        switch (stage.pass) {
+            case PassId::DownHalf:
+            case PassId::DownQuart:
+            case PassId::DownEight:
+                draw(run, "fs_copy", {}, {.tex_a = read(0)}, target);
+                break;
+            case PassId::LogLum:
+                draw(run, "fs_log_lum", run.params.log_luminance.pack(), {.tex_a = read(0)}, target);
+                break;
+            case PassId::LumBlur:
+                blur_luminance(run);
+                break;
+            case PassId::ExpLum:
+                draw(run, "fs_exp_lum", run.params.adaptation.pack(), {.lum_a = read(0), .lum_b = read(1)}, target);
+                break;
+            case PassId::CopyLast:
+                run.encoder.copy_texture(run.targets.texture(stage.reads[0]), run.targets.texture(stage.writes));
+                break;
+            case PassId::Bright:
+                draw(run, "fs_bright", run.params.bright.pack(), {.tex_a = read(0), .lum_a = read(1)}, target);
+                break;
+            case PassId::Blur:
+                blur_bloom(run);
+                break;
+            case PassId::ToneMap: {
+                const auto& tone = run.params.tone;
+                draw(run, "fs_tonemap", tone.pack(), {.tex_a = read(0), .tex_b = read(2), .lum_a = read(1)},
+                     run.params.grade ? target : *picture,
+                     {.filmic = tone.filmic, .bloom = tone.bloom_power.has_value(), .gamma = tone.gamma});
+                if (run.params.grade) grade(run, *run.params.grade, *picture);
+                break;
+            }
+        }
+    }
+}
 
-    draw(run, "fs_log_lum", run.params.log_luminance.pack(), {.tex_a = &run.targets.view(EightScreenHdr)},
-         run.to(AlZero));
+void PostChain::blur_luminance(const Run& run) {
+    using enum TargetId;
     for (std::uint32_t i = 0; i < run.params.luminance_blurs; ++i) {
         draw(run, "fs_lum_box", post::lum_box(along_x), {.lum_a = &run.targets.view(AlZero)}, run.to(AlTwo));
         draw(run, "fs_lum_box", post::lum_box(along_y), {.lum_a = &run.targets.view(AlTwo)}, run.to(AlZero));
     }
-    draw(run, "fs_exp_lum", run.params.adaptation.pack(),
-         {.lum_a = &run.targets.view(AlZero), .lum_b = &run.targets.view(LastAvgLuminance)}, run.to(AlOne));
-    run.encoder.copy_texture(run.targets.texture(AlOne), run.targets.texture(LastAvgLuminance));
 }
 
-void PostChain::draw_bloom(const Run& run) {
+void PostChain::blur_bloom(const Run& run) {
     using enum TargetId;
-    draw(run, "fs_bright", run.params.bright.pack(),
-         {.tex_a = &run.targets.view(EightScreenHdr), .lum_a = &run.targets.view(AlOne)}, run.to(EightScreenHdr1));
-
     const auto& bloom = run.targets.texture(EightScreenHdr1);
     const Pair texel{1 / static_cast<float>(bloom.width()), 1 / static_cast<float>(bloom.height())};
     const auto blur = [&](Pair direction, TargetId from, TargetId to) {
@@ -159,16 +180,7 @@ void PostChain::draw_bloom(const Run& run) {
     }
 }
 
-void PostChain::tone_map(const Run& run, Output output) {
-    const auto& tone = run.params.tone;
-    draw(run, "fs_tonemap", tone.pack(),
-         {.tex_a = &run.targets.view(TargetId::Scene),
-          .tex_b = &run.targets.view(TargetId::EightScreenHdr1),
-          .lum_a = &run.targets.view(TargetId::AlOne)},
-         output, {.filmic = tone.filmic, .bloom = tone.bloom_power.has_value(), .gamma = tone.gamma});
-}
-
-void PostChain::grade(const Run& run, const Grade& grade, Output output) {
+void PostChain::grade(const Run& run, const Grade& grade, Output picture) {
     const qv_gpu::TextureView* cube = nullptr;
     if (cubes_) {
         draw(run, "fs_cube_blend", grade.pack_blend(), {.tex_a = &cubes_->first, .tex_b = &cubes_->second},
@@ -176,7 +188,7 @@ void PostChain::grade(const Run& run, const Grade& grade, Output output) {
         cube = &run.targets.view(TargetId::ColorCube);
     }
     draw(run, "fs_grade", grade.pack(), {.tex_a = &run.targets.view(TargetId::FullScreenPingPong), .tex_b = cube},
-         output);
+         picture);
 }
 
 void PostChain::draw(const Run& run, const char* entry, const Uniforms& uniforms, const Inputs& inputs, Output output,

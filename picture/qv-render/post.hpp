@@ -140,10 +140,10 @@ private:
 
     PostChain() = default;
 
-    void measure(const Run& run);  // up to the adapted exposure
-    void draw_bloom(const Run& run);
-    void tone_map(const Run& run, Output output);
-    void grade(const Run& run, const Grade& grade, Output output);
+    void run_stages(const Run& run, const Output* picture);  // up to the adapted exposure when there is no picture
+    void blur_luminance(const Run& run);
+    void blur_bloom(const Run& run);
+    void grade(const Run& run, const Grade& grade, Output picture);
     void draw(const Run& run, const char* entry, const Uniforms& uniforms, const Inputs& inputs, Output output,
               PassVariant variant = {});
     const qv_gpu::RenderPipeline& pipeline(const qv_gpu::Device& device, const char* entry,

@@ -20,17 +20,6 @@ override UNPACK: bool = false;
 const LW = vec3f(0.2125, 0.7154, 0.0721);
 const LOG_BIAS = 9.21034;  // makes the darkest luminance 0
 
-struct Corner {
-    @builtin(position) position: vec4f,
-    @location(0) uv: vec2f,
-}
-
-// One triangle that covers the whole target.
-@vertex fn vs(@builtin(vertex_index) i: u32) -> Corner {
-    let p = vec2f(f32((i << 1) & 2), f32(i & 2)) * 2.0 - 1.0;
-    return Corner(vec4f(p, 0.0, 1.0), vec2f(p.x * 0.5 + 0.5, 0.5 - p.y * 0.5));
-}
-
 fn tap(t: texture_2d<f32>, uv: vec2f) -> vec4f { return textureSampleLevel(t, samp, uv, 0.0); }
 
 fn texel(t: texture_2d<f32>, at: vec2i) -> vec4f {

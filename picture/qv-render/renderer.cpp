@@ -61,7 +61,8 @@ void Renderer::configure() {
 }
 
 void Renderer::resize(std::uint32_t width, std::uint32_t height) {
-    if (width == 0 || height == 0) return;
+    has_area_ = width != 0 && height != 0;
+    if (!has_area_) return;
     const auto largest = device_.limits().texture_2d_side;
     configuration_.width = std::min(width, largest);
     configuration_.height = std::min(height, largest);
@@ -76,6 +77,7 @@ bool Renderer::render() {
 }
 
 std::expected<bool, std::string> Renderer::render_with(const Draw& draw) {
+    if (!has_area_) return false;
     const auto frame = surface_.acquire();
     switch (frame.status) {
         case qv_gpu::SurfaceStatus::Outdated:

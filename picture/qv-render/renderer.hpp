@@ -32,13 +32,13 @@ public:
     bool render();  // the test frame; whether it was presented
 
     // Presents what the callback draws into the view; it submits its own work. Nothing is drawn, without an error,
-    // when the surface had to be set up anew. Whether a picture was presented.
+    // when the window has no area or the surface had to be set up anew. Whether a picture was presented.
     using Draw = std::function<void(const qv_gpu::Device& device, const qv_gpu::TextureView& view)>;
     std::expected<bool, std::string> render_with(const Draw& draw);
 
-    void resize(std::uint32_t width, std::uint32_t height);  // a window without an area changes nothing
+    void resize(std::uint32_t width, std::uint32_t height);  // nothing is drawn into a window without an area
 
-    const qv_gpu::Device& device() const { return device_; }
+    const qv_gpu::Device& device() const { return device_; }  // its errors wait there for take_errors()
     qv_gpu::TextureFormat format() const { return configuration_.format; }
     std::uint32_t width() const { return configuration_.width; }
     std::uint32_t height() const { return configuration_.height; }
@@ -51,6 +51,7 @@ private:
     qv_gpu::Device device_;
     qv_gpu::Surface surface_;
     qv_gpu::SurfaceConfiguration configuration_;
+    bool has_area_ = true;  // a minimised window has none; the surface keeps its size meanwhile
     qv_gpu::Texture depth_;
     TestFrame test_frame_;
 };

@@ -144,6 +144,8 @@ TEST_F(GameFolder, ArchiveErrorsNameTheFile) {
         EXPECT_EQ(list_archive(path).error(), "x.ark: " + listed);
     }
     EXPECT_EQ(list_archive(folder / "none.ark").error(), "none.ark: No such file or directory");
+    EXPECT_EQ(list_archive("..").error(), "..: Is a directory");
+    EXPECT_EQ(list_archive("../").error(), "../: Is a directory");
 }
 
 }  // namespace

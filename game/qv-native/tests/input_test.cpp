@@ -114,6 +114,20 @@ TEST_F(InputRoutingTest, APadThatIsReboundWhileAButtonIsDownLetsItGo) {
     EXPECT_EQ(routing_.poll(), Controls{});
 }
 
+TEST_F(InputRoutingTest, AButtonHeldFromTheRaceIntoTheMenuPressesNoKey) {
+    gamepads_->connect({.name = "Pad", .id = 7});
+    button(EventKind::pressed, Control::south, 65536);  // the throttle; in a menu it accepts
+    routing_.pump(nullptr);
+    FakeMenu menu;
+    routing_.pump(&menu);
+    EXPECT_TRUE(menu.keys.empty());
+    for (const auto kind : {EventKind::released, EventKind::pressed}) {
+        button(kind, Control::south, 65536);
+        routing_.pump(&menu);
+    }
+    EXPECT_EQ(menu.keys, std::vector{qv_settings::Key::Accept});
+}
+
 TEST_F(InputRoutingTest, RebindingTakesThePadAndTheLettersButNotTheArrows) {
     using enum qv_settings::Key;
     gamepads_->connect({.name = "Pad", .id = 7});
@@ -130,6 +144,13 @@ TEST_F(InputRoutingTest, RebindingTakesThePadAndTheLettersButNotTheArrows) {
     routing_.pump(&menu);
     EXPECT_EQ(menu.keys, std::vector{Up});  // bound, not a menu key
     EXPECT_TRUE(menu.screen.rows()[0].value.starts_with("press a control for Brake"));
+
+    // The button that is bound last, to "back", must not lead out of the page at once.
+    for (int i = 0; i < 13; ++i) menu.screen.key(Accept);
+    button(EventKind::pressed, Control::north, 65539);
+    for (int i = 0; i < 3; ++i) routing_.pump(&menu);
+    EXPECT_FALSE(menu.is_capturing());
+    EXPECT_EQ(menu.keys, std::vector{Up});
 }
 
 }  // namespace

@@ -59,8 +59,9 @@ TEST(Program, ShowsFramesInItsWindow) {
     const auto result = run("QV_FRAMES=13 DISPLAY=" + screen.display(), "missing.ark --display-rate=original");
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_TRUE(result.errors.starts_with("missing.ark: ")) << result.errors;  // and the window opens all the same
-    for (const auto* part : {"[0] ", "adapter [", "offered rates [", "display: target 30.00 Hz, present Fifo, pacing Timer",
-                             "GPU initialisé : ", "13 frames; "}) {
+    for (const auto* part :
+         {"[0] ", "adapter [", "offered rates [", "display: target 30.00 Hz, present Fifo, pacing Timer",
+          "GPU initialisé : ", "13 frames; "}) {
         EXPECT_TRUE(result.output.contains(part)) << part << "\n" << result.output;
     }
     const auto refused = run("DISPLAY=" + screen.display(), "--adapter=nothing --level downtown");

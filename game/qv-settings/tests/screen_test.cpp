@@ -83,9 +83,11 @@ TEST(SettingsScreen, BackLeadsTheSameWayOutAsIn) {
     press(screen, {Key::Accept, Key::Accept});
     EXPECT_EQ(screen.title(), "Pad");
     EXPECT_EQ(screen.rows().size(), 18u);
+    press(screen, {Key::Up});
     screen.set_pads({});
-    EXPECT_EQ(screen.rows().size(), 3u);
-    press(screen, {Key::Up, Key::Accept});
+    EXPECT_EQ(screen.rows(),
+              (std::vector<Row>{{"Rebind every action", ""}, {"Reset to default", ""}, {"Back", "", true}}));
+    press(screen, {Key::Accept});
     EXPECT_EQ(screen.title(), "Controllers");
     press(screen, {Key::Back});
     EXPECT_TRUE(screen.rows()[9].selected);

@@ -134,6 +134,34 @@ TEST_F(PostChainTest, GradingTintsFromTheTopAndDarkensTheEdges) {
     expect_near(shown(params), {0, 0, 0});
 }
 
+// One cube swaps red and blue, the other changes nothing; half way between them the two channels are alike.
+TEST_F(PostChainTest, ColourCubesGradeThePicture) {
+    make(64, 64);
+    const auto create_cube = [&](bool swaps) {
+        std::vector<std::uint8_t> texels;
+        for (int green = 0; green < 32; ++green) {
+            for (int blue = 0; blue < 32; ++blue) {
+                for (int red = 0; red < 32; ++red) {
+                    for (const int channel : {swaps ? blue : red, green, swaps ? red : blue, 31}) {
+                        texels.push_back(static_cast<std::uint8_t>(channel * 255 / 31));
+                    }
+                }
+            }
+        }
+        return device_->create_texture({.label = "cube", .width = 1024, .height = 32}, qv_gpu::bytes_of(texels))
+            .value();
+    };
+    const auto swapping = create_cube(true), plain = create_cube(false);
+    fill_scene({0.5, 0.25, 0.125, 1});
+    PostParams params{.tone = {.white = 1, .gamma = false},
+                      .grade = Grade{.cube_amount = 1, .vignette_inner = 5, .vignette_outer = 6}};
+    for (const auto& [blend, expected] : {std::pair{0.0f, std::array{32, 60, 128}}, {0.5f, std::array{80, 60, 80}}}) {
+        chain_->set_cubes(std::pair{swapping.create_view({}), plain.create_view({})});
+        params.grade->cube_blend = blend;
+        expect_near(shown(params), expected);
+    }
+}
+
 TEST_F(PostChainTest, AnOutputThatEncodesItselfIsRefused) {
     make(8, 8);
     const auto picture = create_target(8, 8);
