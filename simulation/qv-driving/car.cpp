@@ -104,8 +104,10 @@ CarStatus Car::run(World& world, const CarControls& controls, const MaterialMap&
     world.set_phantom_aabb(phantom_, wheels_reach());
 
     const V3 velocity = body.linear_velocity();
+    const auto& wheels = sim_.suspension.wheels;
     return {
         .grounded_wheels = sim_.suspension.grounded,
+        .suspension_lengths = {wheels[0].length, wheels[1].length, wheels[2].length, wheels[3].length},
         .mph = length(velocity) * qv_vehicle::mph_per_mps,
         .forward_mph = dot(velocity, body.rotation_columns().z) * qv_vehicle::mph_per_mps,
         .steering_angle = sim_.steering.wheel_angle,
@@ -216,6 +218,11 @@ std::vector<SparkRecord> Car::take_sparks() {
     const std::vector<SparkRecord> sparks = record_->sparks;
     record_->sparks.clear();
     return sparks;
+}
+
+void Car::capture(const World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const {
+    qv_base::at(frame.orientations, pose, "pose") = world.body(body_).transform.q;
+    frame.positions[pose] = origin(world);
 }
 
 V3 Car::origin(const World& world) const {

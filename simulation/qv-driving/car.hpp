@@ -7,6 +7,7 @@
 #include "qv-driving/chassis_feed.hpp"
 #include "qv-driving/material_map.hpp"
 #include "qv-physics/world.hpp"
+#include "qv-rewind/vehicle.hpp"
 #include "qv-vehicle/sim.hpp"
 
 namespace qv_driving {
@@ -16,6 +17,7 @@ using CarControls = qv_vehicle::Controls;
 // What a tick tells of the car.
 struct CarStatus {
     int grounded_wheels = 0;
+    std::array<float, 4> suspension_lengths{};  // m, from each hub down to the middle of its wheel
     float mph = 0, forward_mph = 0;
     float steering_angle = 0;  // radians, of the front wheels; positive is the driver's right
     qv_vehicle::AirState air_state{};
@@ -45,6 +47,9 @@ public:
     // Lets the car answer its contacts itself. It becomes the world's only listener.
     void enable_contacts(qv_physics::World& world);
     std::vector<SparkRecord> take_sparks();
+
+    // Notes where the car is, as one of the frame's poses.
+    void capture(const qv_physics::World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const;
 
     qv_physics::V3 origin(const qv_physics::World& world) const;
     qv_physics::BodyId body() const { return body_; }

@@ -16,13 +16,13 @@ struct BrakeInput {
     bool handbrake = false;
     bool stop = false;  // the car has to stand still, whatever the driver does
     V3 velocity, angular_velocity;
-    V3 up;                    // the car's y axis
+    V3 up;                    // the ground's normal
     float forward_speed = 0;  // m/s. Backwards the brake pedal drives, see the engine
 };
 
 struct BrakeResult {
     AxlePair deceleration;            // m/s2
-    std::optional<V3> held_velocity;  // to be given to a car that should stand
+    std::optional<V3> held_velocity;  // to be given to a car that should stand, if it is on its wheels
     V3 turning_torque;                // helps the car to turn in on the brake
 };
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <ranges>
 
+#include "qv-vehicle/kinematics.hpp"
 #include "qv-vehicle/units.hpp"
 
 namespace qv_vehicle {
@@ -57,20 +58,30 @@ bool is_wall(const ContactEvent& event) {
     return std::abs(event.normal.y) < 0.7071f;
 }
 
-// The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and floors throw them
-// up. What the world took from the speed along a wall comes back, as far as nothing else is in the way.
+// The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and turn them in, and
+// floors throw them up. What the world took from the speed along a wall comes back where it was taken, as far as
+// nothing else is in the way.
 void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& body) {
     V3 free = before;
+    V3 at_walls;  // sum of the contacts' positions
+    float walls = 0;
     for (const ContactEvent& event : events) {
         free -= event.normal * std::min(dot(free - event.velocities.other, event.normal), 0.0f);
+        if (!is_wall(event)) continue;
+        at_walls += event.position;
+        ++walls;
     }
     free.y = 0;
 
-    V3 velocity = body.linear_velocity();
-    if (std::ranges::any_of(events, is_wall)) {
+    if (walls > 0) {
         const V3 along = direction_or(free, {});
-        velocity += along * std::max(dot(free - velocity, along), 0.0f);
+        const float lost = std::max(dot(free - body.linear_velocity(), along), 0.0f);
+        body.apply_point_impulse(along * (lost * body.mass()), at_walls * (1 / walls));
+        // No hit spins a car that drives on.
+        const auto spin = kinematics::limit_roll_rate(body.rotation_columns().y, body.angular_velocity());
+        if (spin) body.set_angular_velocity(*spin);
     }
+    V3 velocity = body.linear_velocity();
     velocity.y = std::min(velocity.y, std::max(before.y, 0.0f));
     body.set_linear_velocity(velocity);
 }
@@ -113,9 +124,10 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
             result.crash = CrashSignal{*reason, event};
             return result;
         }
-        // What the car runs into with its nose lies on neither side.
+        // What the car runs into head-on lies on neither side.
+        constexpr float least_sideways = 0.25f;
         const float sideways = -dot(event.normal, car.x);
-        if (!result.obstacle && std::abs(sideways) > 0.7071f) {
+        if (!result.obstacle && std::abs(sideways) > least_sideways) {
             result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .traffic = event.layer == layer::traffic};
         }
     }

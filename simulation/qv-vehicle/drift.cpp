@@ -43,8 +43,9 @@ DriftResult DriftState::update(const settings::Drift& section, const DriftInput&
     skid_angle = std::abs(input.skid_angle);
     const bool slips = judge(section, input, motion);
 
+    // A wall that the car touches turns it, also in a drift.
+    if (!drifting || input.since_collision == 0) yaw_rate = std::clamp(motion.turn_rate, -1.0f, 1.0f);
     if (!drifting) {
-        yaw_rate = std::clamp(motion.turn_rate, -1.0f, 1.0f);
         yaw_increment = 0;
         reference_speed = motion.speed;
         if (timer > 0) ended = true;

@@ -125,7 +125,7 @@ void VehicleSim::run_crash(const VehicleTick& tick) {
 // On ground that it can drive on, a car does not slip down sideways.
 void VehicleSim::hold_on_slope(const VehicleTick& tick) const {
     const bool near_ground = air.state == AirState::Grounded || air.state == AirState::Leaving;
-    if (!near_ground || !kinematics::wheels_usable(suspension, grip)) return;
+    if (!near_ground || suspension.grounded == 0 || !kinematics::wheels_usable(suspension, grip)) return;
     const V3 side = tick.body.rotation_columns().x;
     tick.body.force_and_spin(side * (side.y * gravity), tick.dt);
 }
@@ -195,7 +195,7 @@ void VehicleSim::run_engine(const VehicleTick& tick) {
     input.drift_exit_time = since_drift();
     input.all_down_time = air.all_down_time;
     input.collision_time = since_contact;
-    input.hammer_allowed = !crashing();
+    input.hammer_allowed = since_contact > 2 && !crashing();
     input.hold = hold;
     engine.update(settings->engine, input, tick.body);
 }
@@ -209,11 +209,11 @@ void VehicleSim::brake(const VehicleTick& tick) {
         .stop = hold,
         .velocity = tick.body.linear_velocity(),
         .angular_velocity = tick.body.angular_velocity(),
-        .up = tick.body.rotation_columns().y,
+        .up = snapshot.ground.y,
         .forward_speed = forward_speed(tick.body),
     };
     braking = brake::update(settings->brake, input);
-    if (braking.held_velocity) tick.body.set_linear_velocity(*braking.held_velocity);
+    if (braking.held_velocity && suspension.grounded > 0) tick.body.set_linear_velocity(*braking.held_velocity);
     tick.body.apply_torque(tick.dt, braking.turning_torque);
 }
 

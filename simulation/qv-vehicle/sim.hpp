@@ -46,7 +46,7 @@ struct VehicleState {
     RestLock rest_lock;
 
     CollisionState collision;
-    SideHit side_hit;
+    SideHit side_hit;  // written by whoever makes one driver push another aside
     AreaEffect area_effect;
     std::optional<Obstacle> obstacle;  // of this tick
     std::optional<CrashSignal> crash_signal;

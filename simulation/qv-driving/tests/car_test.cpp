@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "qv-base/fatal.hpp"
 #include "qv-driving/orientation.hpp"
 #include "test_track.hpp"
 
@@ -137,6 +138,34 @@ TEST(Car, SlidesAlongAWallAndKeepsItsSpeed) {
         EXPECT_GT(touched, 0) << angle;
         EXPECT_GT(slowest, 0.9f * 30 * nose.z) << angle;
     }
+}
+
+// A hit that is not head-on turns the car along the wall, also when it makes it drift, and does not throw it back.
+TEST(Car, DrivesOnAlongAWallThatItHits) {
+    for (const float angle : {25.0f, 30.0f, 40.0f, 55.0f}) {
+        TestTrack track({0, 0, -200}, heading(angle));
+        track.add(plate({{{8, 0, -300}, {8, 0, 300}, {8, 4, 300}, {8, 4, -300}}}, 30, 2));
+        track.run(60);
+        track.world.set_velocity(track.car.body(), heading(angle).rotate({0, 0, 1}) * 25, {});
+        for (qv_vehicle::Wheel& wheel : track.car.sim().wheels) wheel.spin = 25;
+        track.run(180, {.throttle = 1});
+
+        const V3 nose = track.world.body(track.car.body()).transform.q.rotate({0, 0, 1});
+        EXPECT_NEAR(nose.x, 0, 0.1f) << angle;
+        EXPECT_GT(track.velocity().z, 10) << angle;
+        EXPECT_GT(track.origin().x, 6) << angle;
+    }
+}
+
+TEST(Car, NotesItsPoseForARewind) {
+    TestTrack track({10, 0, 20}, heading(90));
+    track.run(10);
+    qv_rewind::VehicleFrame frame;
+    track.car.capture(track.world, 2, frame);
+    EXPECT_EQ(frame.positions[2], track.origin());
+    EXPECT_LT(length(frame.orientations[2].rotate({0, 0, 1}) - V3{1, 0, 0}), 1e-3f);
+    const qv_base::FatalThrows throws;
+    EXPECT_THROW(track.car.capture(track.world, 32, frame), qv_base::FatalError);
 }
 
 TEST(Car, StaysWhereItIsPutBack) {

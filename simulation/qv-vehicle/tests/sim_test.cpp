@@ -76,6 +76,15 @@ TEST_F(SimTest, HoldKeepsTheCarWhereItStands) {
     EXPECT_EQ(tick({.throttle = 1}), RestEvent::Held);
 }
 
+// What holds a car on a slope may not hold one that lies on its side.
+TEST_F(SimTest, FallsOnItsSideAsFastAsOnItsWheels) {
+    body.set_orientation(tyre::axis_angle_quat({0, 0, 1}, 1.5f));
+    body.set_position({0, 5, 0});
+    sim.place(body, test_car_hubs);
+    ticks(10);
+    EXPECT_NEAR(body.velocity.y, -9.81f * 10 * dt, 0.01f);
+}
+
 TEST_F(SimTest, StartsAnewWhereItIsPlaced) {
     ticks(300);
     ASSERT_TRUE(sim.rest_lock.locked);
