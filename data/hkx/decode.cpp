@@ -65,12 +65,11 @@ void load_integers(std::uint8_t code, const std::uint8_t* from, std::span<std::i
     }
 }
 
-// Decodes one object. Honest objects hold no byte twice, so no object can be larger than its file; one that lets its
-// arrays overlap, or its structures hold themselves, would fill the memory and is refused.
+// Decodes one object, within a limit: its arrays may overlap, and its structures hold themselves.
 class Decoder {
 public:
-    Decoder(const Reflection& reflection, const Packfile& pack)
-        : reflection_(reflection), pack_(pack), bytes_left_(pack.bytes.size() * 2) {}
+    Decoder(const Reflection& reflection, const Packfile& pack, MemoryLimit& limit)
+        : reflection_(reflection), pack_(pack), limit_(limit) {}
 
     std::expected<Value, Error> structure(Place place, std::string_view class_name, int depth);
     std::expected<Value, Error> value(Place place, const Type& type, int depth);
@@ -82,20 +81,13 @@ private:
                                          int depth);
     std::expected<Value, Error> floats(Place place, std::uint8_t code) const;
     std::expected<Value, Error> text(Place pointer);
-    std::expected<Value, Error> enumeration(Place place, const Type& type) const;
+    std::expected<Value, Error> enumeration(Place place, const Type& type);
     std::expected<std::int64_t, Error> integer(Place place, std::uint8_t code) const;
-    std::expected<void, Error> take(std::uint64_t bytes);
 
     const Reflection& reflection_;
     const Packfile& pack_;
-    std::uint64_t bytes_left_;
+    MemoryLimit& limit_;
 };
-
-std::expected<void, Error> Decoder::take(std::uint64_t bytes) {
-    if (bytes > bytes_left_) return std::unexpected(Error::corrupt("objet plus grand que le fichier"));
-    bytes_left_ -= bytes;
-    return {};
-}
 
 std::expected<Value, Error> Decoder::structure(Place place, std::string_view class_name, int depth) {
     if (depth > deepest_structure) return std::unexpected(Error::corrupt("structures trop imbriquées"));
@@ -103,7 +95,9 @@ std::expected<Value, Error> Decoder::structure(Place place, std::string_view cla
         return std::unexpected(Error::corrupt(fmt::format("classe {} sans réflexion", class_name)));
 
     const std::vector<const Member*> members = reflection_.all_members(class_name);
-    if (const auto taken = take(members.size()); !taken) return std::unexpected(taken.error());
+    std::uint64_t memory = class_name.size() + members.size() * sizeof(Value::Field);
+    for (const Member* described : members) memory += described->name.size();
+    if (const auto taken = limit_.take(memory); !taken) return std::unexpected(taken.error());
     Value::Struct result = {std::string(class_name), {}};
     result.fields.reserve(members.size());
     for (const Member* described : members) {
@@ -179,7 +173,11 @@ std::expected<Value, Error> Decoder::elements(Place first, std::uint64_t count, 
         const auto failed = value(outside, type, depth);
         return std::unexpected(failed ? Error::truncated("valeur", outside.offset) : failed.error());
     }
-    if (const auto taken = take(count * size); !taken) return std::unexpected(taken.error());
+    const std::size_t width = float_count(type.code);
+    const std::size_t element_memory = is_integer(type.code) ? sizeof(std::int64_t)
+                                       : width > 0           ? width * sizeof(float)
+                                                             : sizeof(Value);
+    if (const auto taken = limit_.take(count * element_memory); !taken) return std::unexpected(taken.error());
 
     const std::uint8_t* from = data->data() + first.offset;
     if (is_integer(type.code)) {
@@ -187,7 +185,7 @@ std::expected<Value, Error> Decoder::elements(Place first, std::uint64_t count, 
         load_integers(type.code, from, integers);
         return Value{Value::Array(std::move(integers))};
     }
-    if (const std::size_t width = float_count(type.code); width > 0) {
+    if (width > 0) {
         std::vector<float> floats(count * width);
         std::memcpy(floats.data(), from, count * size);
         return Value{Value::Array(std::move(floats), width)};
@@ -220,11 +218,11 @@ std::expected<Value, Error> Decoder::text(Place pointer) {
     if (!target) return Value{Value::CString()};
     auto text = pack_.c_string(*target);
     if (!text) return std::unexpected(text.error());
-    if (const auto taken = take(text->size()); !taken) return std::unexpected(taken.error());
+    if (const auto taken = limit_.take(text->size()); !taken) return std::unexpected(taken.error());
     return Value{Value::CString(std::move(*text))};
 }
 
-std::expected<Value, Error> Decoder::enumeration(Place place, const Type& type) const {
+std::expected<Value, Error> Decoder::enumeration(Place place, const Type& type) {
     if (!is_integer(type.subtype) && type.subtype != type_bool)
         return std::unexpected(Error::corrupt(fmt::format("type entier {}", type.subtype)));
     const auto number = integer(place, type.subtype);
@@ -234,7 +232,10 @@ std::expected<Value, Error> Decoder::enumeration(Place place, const Type& type) 
         const auto& items = type.enumeration->items;
         const auto item =
             std::ranges::find(items, *number, [](const auto& entry) { return std::int64_t{entry.second}; });
-        if (item != items.end()) result.name = item->first;
+        if (item != items.end()) {
+            if (const auto taken = limit_.take(item->first.size()); !taken) return std::unexpected(taken.error());
+            result.name = item->first;
+        }
     }
     return Value{std::move(result)};
 }
@@ -298,14 +299,21 @@ std::expected<Value, Error> Reflection::decode_object(const Packfile& pack, Plac
     return decode_struct(pack, place, class_name, 0);
 }
 
+std::expected<Value, Error> Reflection::decode_object(const Packfile& pack, Place place, std::string_view class_name,
+                                                      MemoryLimit& limit) const {
+    return Decoder(*this, pack, limit).structure(place, class_name, 0);
+}
+
 std::expected<Value, Error> Reflection::decode_struct(const Packfile& pack, Place place, std::string_view class_name,
                                                       int depth) const {
-    return Decoder(*this, pack).structure(place, class_name, depth);
+    MemoryLimit limit(pack);
+    return Decoder(*this, pack, limit).structure(place, class_name, depth);
 }
 
 std::expected<Value, Error> Reflection::decode_value(const Packfile& pack, Place place, const Type& type,
                                                      int depth) const {
-    return Decoder(*this, pack).value(place, type, depth);
+    MemoryLimit limit(pack);
+    return Decoder(*this, pack, limit).value(place, type, depth);
 }
 
 }  // namespace hkx::reflect

@@ -132,17 +132,7 @@ std::expected<Section, Error> Packfile::read_section(std::uint64_t header) const
 
 std::expected<void, Error> Packfile::index() {
     if (const auto read = index_class_names(); !read) return read;
-
-    std::size_t pointer_count = 0;
-    for (const Section& section : sections) pointer_count += section.local_fixups.size() + section.global_fixups.size();
-    pointers.reserve(pointer_count);
-    for (std::uint32_t i = 0; i < sections.size(); ++i) {
-        for (const auto& [source, target] : sections[i].local_fixups) pointers[{i, source}] = {i, target};
-        for (const auto& [source, section, target] : sections[i].global_fixups) {
-            pointers[{i, source}] = {section, target};
-        }
-    }
-
+    index_pointers();
     for (std::uint32_t i = 0; i < sections.size(); ++i) {
         if (const auto read = index_objects(i); !read) return read;
     }
@@ -165,6 +155,15 @@ std::expected<void, Error> Packfile::index_class_names() {
     return {};
 }
 
+void Packfile::index_pointers() {
+    for (std::uint32_t i = 0; i < sections.size(); ++i) {
+        for (const auto& [source, target] : sections[i].local_fixups) pointers.push_back({{i, source}, {i, target}});
+        for (const auto& [source, section, target] : sections[i].global_fixups)
+            pointers.push_back({{i, source}, {section, target}});
+    }
+    std::ranges::stable_sort(pointers, {}, &StoredPointer::stored_at);
+}
+
 std::expected<void, Error> Packfile::index_objects(std::uint32_t section) {
     std::vector<VirtualFixup> fixups = sections[section].virtual_fixups;
     std::ranges::sort(fixups);
@@ -178,7 +177,6 @@ std::expected<void, Error> Packfile::index_objects(std::uint32_t section) {
 
         const std::uint32_t end = i + 1 < fixups.size() ? fixups[i + 1].object : sections[section].local_offset;
         const Place place = {section, offset};
-        objects_by_place_.try_emplace(place, objects.size());
         objects.push_back({name->second.name, place, end > offset ? end - offset : 0});
     }
     return {};
@@ -196,9 +194,10 @@ std::optional<std::uint32_t> Packfile::section_by_name(std::string_view name) co
 }
 
 std::optional<Place> Packfile::pointer(Place stored_at) const {
-    const auto found = pointers.find(stored_at);
-    if (found == pointers.end()) return std::nullopt;
-    return found->second;
+    // When a place has several, the last one counts.
+    const auto behind = std::ranges::upper_bound(pointers, stored_at, {}, &StoredPointer::stored_at);
+    if (behind == pointers.begin() || std::prev(behind)->stored_at != stored_at) return std::nullopt;
+    return std::prev(behind)->target;
 }
 
 std::expected<std::string, Error> Packfile::c_string(Place place) const {
@@ -208,8 +207,13 @@ std::expected<std::string, Error> Packfile::c_string(Place place) const {
 }
 
 const Object* Packfile::object_at(Place place) const {
-    const auto found = objects_by_place_.find(place);
-    return found == objects_by_place_.end() ? nullptr : &objects[found->second];
+    const auto found = std::ranges::lower_bound(objects, place, {}, &Object::place);
+    return found == objects.end() || found->place != place ? nullptr : &*found;
+}
+
+std::string_view Packfile::class_at(Place place) const {
+    const Object* object = object_at(place);
+    return object ? object->class_name : std::string_view();
 }
 
 const Object* Packfile::first_object(std::string_view class_name) const {

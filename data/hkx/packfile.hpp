@@ -30,10 +30,9 @@ constexpr Place operator+(Place place, std::uint64_t bytes) {
     return {place.section, static_cast<std::uint32_t>(std::min(last, place.offset + std::min(last, bytes)))};
 }
 
-struct PlaceHash {
-    std::size_t operator()(Place place) const {
-        return std::hash<std::uint64_t>()(std::uint64_t{place.section} << 32 | place.offset);
-    }
+struct StoredPointer {
+    Place stored_at;
+    Place target;
 };
 
 // The machine that the file was written for.
@@ -113,6 +112,8 @@ public:
 
     // The object that starts here, or null.
     const Object* object_at(Place place) const;
+    // The class that the file itself gives to the object there; empty when none starts there.
+    std::string_view class_at(Place place) const;
     // The first object of a class, or null.
     const Object* first_object(std::string_view class_name) const;
     // The object that the file names as its root, or null.
@@ -131,8 +132,8 @@ public:
     std::span<const std::uint8_t> bytes;
     std::vector<Section> sections;
     std::unordered_map<std::uint32_t, ClassName> class_names;  // by the offset of the name in its section
-    std::unordered_map<Place, Place, PlaceHash> pointers;
-    std::vector<Object> objects;  // by section, then by offset
+    std::vector<StoredPointer> pointers;                       // by the place where they are stored
+    std::vector<Object> objects;                               // by section, then by offset
 
 private:
     Packfile() = default;
@@ -141,9 +142,8 @@ private:
     std::expected<Section, Error> read_section(std::uint64_t header) const;
     std::expected<void, Error> index();
     std::expected<void, Error> index_class_names();
+    void index_pointers();
     std::expected<void, Error> index_objects(std::uint32_t section);
-
-    std::unordered_map<Place, std::size_t, PlaceHash> objects_by_place_;
 };
 
 // Text up to its NUL, with invalid UTF-8 replaced.

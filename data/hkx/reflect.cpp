@@ -22,11 +22,10 @@ std::expected<std::uint32_t, Error> read_u32(const Packfile& pack, Place place, 
     return u32_at(*data, place.offset, what);
 }
 
-// Reads the descriptions of all classes. Members share names and enumerations, and each gets a copy of its own; a file
-// in which everything is shared with everything could fill the memory, so the copies together are limited.
+// Reads the descriptions of all classes. Members share names and enumerations, and each gets a copy of its own.
 class ClassReader {
 public:
-    explicit ClassReader(const Packfile& pack) : pack_(pack), bytes_left_(pack.bytes.size() * 16) {}
+    explicit ClassReader(const Packfile& pack) : pack_(pack), limit_(pack) {}
 
     std::expected<Class, Error> read_class(Place place);
     std::expected<ClassEnum, Error> read_enum(Place place);
@@ -35,7 +34,6 @@ private:
     std::expected<Member, Error> read_member(Place place);
     std::expected<std::string, Error> text_behind(Place pointer);        // empty for a null pointer
     std::expected<std::string, Error> class_name_behind(Place pointer);  // the same, by way of the class
-    std::expected<void, Error> take(std::uint64_t bytes);
 
     // Where an array of records lies whose pointer and count stand at these places, and how many there are.
     struct Records {
@@ -45,21 +43,15 @@ private:
     std::expected<Records, Error> records(Place pointer, Place count);
 
     const Packfile& pack_;
-    std::uint64_t bytes_left_;
+    MemoryLimit limit_;
 };
-
-std::expected<void, Error> ClassReader::take(std::uint64_t bytes) {
-    if (bytes > bytes_left_) return std::unexpected(Error::corrupt("descriptions de classes trop grandes"));
-    bytes_left_ -= bytes;
-    return {};
-}
 
 std::expected<std::string, Error> ClassReader::text_behind(Place pointer) {
     const auto target = pack_.pointer(pointer);
     if (!target) return std::string();
     auto text = pack_.c_string(*target);
     if (!text) return text;
-    if (const auto taken = take(text->size()); !taken) return std::unexpected(taken.error());
+    if (const auto taken = limit_.take(text->size()); !taken) return std::unexpected(taken.error());
     return text;
 }
 
@@ -122,7 +114,7 @@ std::expected<Member, Error> ClassReader::read_member(Place place) {
     if (!data) return std::unexpected(data.error());
     const auto record = qv_base::sub_range(*data, place.offset, member_size_in_use);
     if (!record) return std::unexpected(Error::truncated("hkClassMember", place.offset));
-    if (const auto taken = take(member_size); !taken) return std::unexpected(taken.error());
+    if (const auto taken = limit_.take(sizeof(Member)); !taken) return std::unexpected(taken.error());
     auto name = text_behind(place);
     if (!name) return std::unexpected(name.error());
     member.name = std::move(*name);
@@ -137,7 +129,7 @@ std::expected<Member, Error> ClassReader::read_member(Place place) {
 std::expected<ClassEnum, Error> ClassReader::read_enum(Place place) {
     ClassEnum result;
     if (const auto data = pack_.section_data(place.section); !data) return std::unexpected(data.error());
-    if (const auto taken = take(enum_size); !taken) return std::unexpected(taken.error());
+    if (const auto taken = limit_.take(sizeof(ClassEnum)); !taken) return std::unexpected(taken.error());
     auto name = text_behind(place);
     if (!name) return std::unexpected(name.error());
     result.name = std::move(*name);
@@ -148,7 +140,7 @@ std::expected<ClassEnum, Error> ClassReader::read_enum(Place place) {
         const Place item = items->first + i * enum_item_size;
         const auto value = read_u32(pack_, item, "champ");
         if (!value) return std::unexpected(value.error());
-        if (const auto taken = take(enum_item_size); !taken) return std::unexpected(taken.error());
+        if (const auto taken = limit_.take(sizeof(result.items[0])); !taken) return std::unexpected(taken.error());
         auto item_name = text_behind(item + 4);
         if (!item_name) return std::unexpected(item_name.error());
         result.items.emplace_back(std::move(*item_name), static_cast<std::int32_t>(*value));
@@ -157,6 +149,12 @@ std::expected<ClassEnum, Error> ClassReader::read_enum(Place place) {
 }
 
 }  // namespace
+
+std::expected<void, Error> MemoryLimit::take(std::uint64_t bytes) {
+    if (bytes > bytes_left_) return std::unexpected(Error::corrupt("contenu trop grand pour le fichier"));
+    bytes_left_ -= bytes;
+    return {};
+}
 
 std::expected<Reflection, Error> Reflection::from_packfile(const Packfile& pack) {
     Reflection reflection;

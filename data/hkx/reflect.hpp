@@ -75,6 +75,17 @@ struct Member {
     Type value_type() const { return {type, subtype, class_name, enumeration ? &*enumeration : nullptr}; }
 };
 
+// What the values read from a packfile may take together. Honest data are stored once, and even a structure of flags
+// grows by less than this when it gets names; a file that lets everything share everything would fill the memory.
+class MemoryLimit {
+public:
+    explicit MemoryLimit(const Packfile& pack) : bytes_left_(128 * std::uint64_t{pack.bytes.size()}) {}
+    std::expected<void, Error> take(std::uint64_t bytes);
+
+private:
+    std::uint64_t bytes_left_;
+};
+
 struct Class {
     std::string name;
     std::string parent;  // empty when there is none
@@ -93,6 +104,9 @@ public:
 
     std::expected<Value, Error> decode_object(const Packfile& pack, const Object& object) const;
     std::expected<Value, Error> decode_object(const Packfile& pack, Place place, std::string_view class_name) const;
+    // For objects that are read together, under one limit.
+    std::expected<Value, Error> decode_object(const Packfile& pack, Place place, std::string_view class_name,
+                                              MemoryLimit& limit) const;
 
     // The steps of decode_object. `depth` counts the structures that the value lies in.
     std::expected<Value, Error> decode_struct(const Packfile& pack, Place place, std::string_view class_name,

@@ -85,6 +85,15 @@ MipLevel level_below(Format format, const MipLevel& level) {
     return below;
 }
 
+// A file may list billions of levels. From the first one of 1×1×1 on they are all alike, and need not be counted.
+MipLevel level_at(const Dds& image, std::uint32_t number) {
+    MipLevel level = level_of(image.format, image.width, image.height, image.depth);
+    for (; number > 0 && (level.width > 1 || level.height > 1 || level.depth > 1); --number)
+        level = level_below(image.format, level);
+    level.offset = saturating_sum(level.offset, saturating_product(level.size, number));
+    return level;
+}
+
 }  // namespace
 
 bytes::Result<Dds> Dds::parse(std::span<const std::uint8_t> file) {
@@ -124,22 +133,13 @@ std::vector<MipLevel> Dds::mips() const {
 
 std::optional<std::span<const std::uint8_t>> Dds::subresource(std::uint32_t face, std::uint32_t level) const {
     if (face >= face_count() || level >= mip_count) return std::nullopt;
-    MipLevel wanted = level_of(format, width, height, depth);
-    for (std::uint32_t i = 0; i < level; ++i) wanted = level_below(format, wanted);
+    const MipLevel wanted = level_at(*this, level);
     return qv_base::sub_range(payload, face * (payload_len() / face_count()) + wanted.offset, wanted.size);
 }
 
 std::uint64_t Dds::payload_len() const {
-    // A file may list billions of levels. From the first one of 1×1×1 on they are all alike.
-    MipLevel level = level_of(format, width, height, depth);
-    std::uint32_t levels_left = mip_count - 1;
-    while (levels_left > 0 && (level.width > 1 || level.height > 1 || level.depth > 1)) {
-        level = level_below(format, level);
-        --levels_left;
-    }
-    const std::uint64_t chain =
-        saturating_sum(saturating_sum(level.offset, level.size), saturating_product(level.size, levels_left));
-    return saturating_product(chain, face_count());
+    const MipLevel last = level_at(*this, mip_count - 1);
+    return saturating_product(saturating_sum(last.offset, last.size), face_count());
 }
 
 }  // namespace qv_assets::texture

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <map>
 #include <set>
 
 namespace qv_assets::model {
@@ -120,15 +121,17 @@ std::vector<Mesh> meshes(const Model& model, std::span<const std::uint8_t> data)
         index_size = std::min<std::uint64_t>(index_size, stream.offset);
     const auto index_data = data.first(index_size / 2 * 2);
 
+    std::map<std::uint32_t, std::size_t> nodes_left;  // by position; a node may be drawn in several passes
+    for (std::size_t i = 0; i < model.nodes.size(); ++i) nodes_left.emplace(model.node_positions[i], i);
+
     std::vector<Mesh> meshes;
-    std::vector<bool> is_done(model.nodes.size());  // a node may be drawn in several passes
     const auto add = [&](const Member& member) {
-        const auto found = std::ranges::find(model.node_positions, member.node_position);
-        if (found == model.node_positions.end() || member.decl >= model.decls.size()) return;
-        const auto index = static_cast<std::size_t>(found - model.node_positions.begin());
+        const auto found = nodes_left.find(member.node_position);
+        if (found == nodes_left.end() || member.decl >= model.decls.size()) return;
+        const std::size_t index = found->second;
         const ModelNode& node = model.nodes[index];
-        if (is_done[index] || !node.index_record || !node.stream_record) return;
-        is_done[index] = true;
+        nodes_left.erase(found);
+        if (!node.index_record || !node.stream_record) return;
 
         const StreamRecord& stream = model.stream_records[*node.stream_record];
         const auto vertices =

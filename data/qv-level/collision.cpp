@@ -31,78 +31,68 @@ read::Result<OpenPack> open(std::span<const std::uint8_t> file) {
     return OpenPack{std::move(*pack), std::move(*reflection)};
 }
 
-// Decodes what a pointer leads to. Nothing when it is null or its target is no such object.
-std::optional<Value> follow(const Packfile& pack, const Reflection& reflection, std::optional<Place> pointer,
-                            std::string_view class_name) {
-    if (!pointer) return std::nullopt;
-    auto value = reflection.decode_object(pack, *pointer, class_name);
-    if (!value) return std::nullopt;
-    return std::move(*value);
-}
-
-std::string_view class_at(const Packfile& pack, Place place) {
-    const Object* object = pack.object_at(place);
-    return object ? object->class_name : std::string_view();
-}
-
 std::optional<Vector> first_three(std::span<const float> numbers) {
     if (numbers.size() < 3) return std::nullopt;
     return Vector{numbers[0], numbers[1], numbers[2]};
-}
-
-// A detailed shape may stand inside a simple one; then the simple one describes the body.
-void describe_shape(const Packfile& pack, const Reflection& reflection, Place shape, BodyPose& pose) {
-    std::string_view shape_class = class_at(pack, shape);
-    if (shape_class == "hkpBvShape") {
-        const auto wrapper = follow(pack, reflection, shape, shape_class);
-        if (const auto inner = wrapper ? wrapper->pointer("boundingVolumeShape") : std::nullopt) {
-            shape = *inner;
-            shape_class = class_at(pack, shape);
-        }
-    }
-    pose.shape_class = shape_class;
-    if (shape_class != "hkpBoxShape") return;
-    if (const auto box = follow(pack, reflection, shape, shape_class)) {
-        pose.box_half_extents = first_three(box->floats("halfExtents"));
-    }
-}
-
-std::optional<BodyPose> body_behind(const OpenPack& open, std::optional<Place> pointer) {
-    return pointer ? body(open.pack, open.reflection, *pointer) : std::nullopt;
 }
 
 bool is_true(const Value& value, std::string_view member) {
     return value.flag(member).value_or(value.integer(member).value_or(0) != 0);
 }
 
-}  // namespace
+// Reads a file's objects, all of them under one limit: any number of them may point to the same large one.
+class ObjectReader {
+public:
+    ObjectReader(const Packfile& pack, const Reflection& reflection)
+        : pack_(pack), reflection_(reflection), limit_(pack) {}
+    explicit ObjectReader(const OpenPack& open) : ObjectReader(open.pack, open.reflection) {}
 
-std::vector<Value> user_datas(const Packfile& pack, const Reflection& reflection, std::string_view class_name) {
+    std::vector<Value> user_datas(std::string_view class_name);
+    std::optional<BodyPose> body(std::optional<Place> pointer);
+
+private:
+    std::optional<Value> follow(std::optional<Place> pointer, std::string_view class_name);
+    void describe_shape(Place shape, BodyPose& pose);
+
+    const Packfile& pack_;
+    const Reflection& reflection_;
+    hkx::reflect::MemoryLimit limit_;
+};
+
+// Decodes what a pointer leads to. Nothing when it is null or its target is no such object.
+std::optional<Value> ObjectReader::follow(std::optional<Place> pointer, std::string_view class_name) {
+    if (!pointer) return std::nullopt;
+    auto value = reflection_.decode_object(pack_, *pointer, class_name, limit_);
+    if (!value) return std::nullopt;
+    return std::move(*value);
+}
+
+std::vector<Value> ObjectReader::user_datas(std::string_view class_name) {
     std::vector<Value> found;
     const auto keep = [&](std::optional<Value> value) {
         if (value) found.push_back(std::move(*value));
     };
-    for (const Object& object : pack.objects) {
-        if (object.class_name == class_name) keep(follow(pack, reflection, object.place, class_name));
+    for (const Object& object : pack_.objects) {
+        if (object.class_name == class_name) keep(follow(object.place, class_name));
     }
     if (!found.empty()) return found;
 
     const std::string container_class = std::string(class_name) + " Container";
-    for (const Object& object : pack.objects) {
+    for (const Object& object : pack_.objects) {
         if (object.class_name != container_class) continue;
-        const auto container = follow(pack, reflection, object.place, container_class);
+        const auto container = follow(object.place, container_class);
         const Value::Array* entries = container ? container->array("userDatas") : nullptr;
         if (!entries) continue;
         for (const Value& entry : entries->values()) {
             if (entry.get<Value::Struct>()) keep(entry);
-            keep(follow(pack, reflection, entry.pointer(), class_name));
+            keep(follow(entry.pointer(), class_name));
         }
     }
     return found;
 }
 
-std::optional<BodyPose> body(const Packfile& pack, const Reflection& reflection, Place place) {
-    const auto rigid_body = follow(pack, reflection, place, "hkpRigidBody");
+std::optional<BodyPose> ObjectReader::body(std::optional<Place> pointer) {
+    const auto rigid_body = follow(pointer, "hkpRigidBody");
     if (!rigid_body) return std::nullopt;
     const std::span<const float> transform = rigid_body->floats("motion", "motionState", "transform");
     if (transform.size() < 16) return std::nullopt;
@@ -111,8 +101,29 @@ std::optional<BodyPose> body(const Packfile& pack, const Reflection& reflection,
     pose.name = rigid_body->text("name");
     for (std::size_t axis = 0; axis < 3; ++axis) pose.rotation[axis] = *first_three(transform.subspan(4 * axis));
     pose.position = *first_three(transform.subspan(12));
-    if (const auto shape = rigid_body->pointer("collidable", "shape")) describe_shape(pack, reflection, *shape, pose);
+    if (const auto shape = rigid_body->pointer("collidable", "shape")) describe_shape(*shape, pose);
     return pose;
+}
+
+// A detailed shape may stand inside a simple one; then the simple one describes the body.
+void ObjectReader::describe_shape(Place shape, BodyPose& pose) {
+    if (pack_.class_at(shape) == "hkpBvShape") {
+        const auto wrapper = follow(shape, "hkpBvShape");
+        if (const auto inner = wrapper ? wrapper->pointer("boundingVolumeShape") : std::nullopt) shape = *inner;
+    }
+    pose.shape_class = pack_.class_at(shape);
+    if (pose.shape_class != "hkpBoxShape") return;
+    if (const auto box = follow(shape, "hkpBoxShape")) pose.box_half_extents = first_three(box->floats("halfExtents"));
+}
+
+}  // namespace
+
+std::vector<Value> user_datas(const Packfile& pack, const Reflection& reflection, std::string_view class_name) {
+    return ObjectReader(pack, reflection).user_datas(class_name);
+}
+
+std::optional<BodyPose> body(const Packfile& pack, const Reflection& reflection, Place place) {
+    return ObjectReader(pack, reflection).body(place);
 }
 
 read::Result<std::optional<MeshSummary>> world_mesh(std::span<const std::uint8_t> file) {
@@ -151,9 +162,10 @@ read::Result<std::optional<MeshSummary>> world_mesh(std::span<const std::uint8_t
 read::Result<std::vector<RespotBox>> respot_boxes(std::span<const std::uint8_t> file) {
     const auto opened = open(file);
     if (!opened) return std::unexpected(opened.error());
+    ObjectReader reader(*opened);
     std::vector<RespotBox> boxes;
-    for (const Value& data : user_datas(opened->pack, opened->reflection, "HavokRespotBoxExportUserData")) {
-        auto pose = body_behind(*opened, data.pointer("rigidBody"));
+    for (const Value& data : reader.user_datas("HavokRespotBoxExportUserData")) {
+        auto pose = reader.body(data.pointer("rigidBody"));
         if (!pose) return std::unexpected(file_error("respot box without body"));
         boxes.push_back({std::move(*pose), is_true(data, "forceCrash")});
     }
@@ -163,33 +175,31 @@ read::Result<std::vector<RespotBox>> respot_boxes(std::span<const std::uint8_t> 
 read::Result<PowerplayParts> powerplay_parts(std::span<const std::uint8_t> file) {
     const auto opened = open(file);
     if (!opened) return std::unexpected(opened.error());
-    const auto datas = [&](std::string_view class_name) {
-        return user_datas(opened->pack, opened->reflection, class_name);
-    };
+    ObjectReader reader(*opened);
     const auto text = [](const Value& data, std::string_view member) { return std::string(data.text(member)); };
 
     PowerplayParts parts;
-    for (const Value& data : datas("HavokTriggerPhantomExportUserData")) {
+    for (const Value& data : reader.user_datas("HavokTriggerPhantomExportUserData")) {
         parts.triggers.push_back({.event_name = text(data, "eventName"),
                                   .triggered_by = text(data, "triggeredBy"),
                                   .triggered_by_delay = data.real("triggeredByDelay").value_or(0),
-                                  .trigger = body_behind(*opened, data.pointer("trigger"))});
+                                  .trigger = reader.body(data.pointer("trigger"))});
     }
-    for (const Value& data : datas("HavokAreaOfEffectExportUserData")) {
+    for (const Value& data : reader.user_datas("HavokAreaOfEffectExportUserData")) {
         parts.areas.push_back({.event_name = text(data, "eventName"),
                                .center_impulse = data.real("centerImpulse").value_or(0),
                                .boundary_impulse = data.real("boundaryImpulse").value_or(0),
                                .delay = data.real("delay").value_or(0),
                                .looped = data.flag("looped").value_or(false),
                                .duration = data.real("duration").value_or(0),
-                               .area = body_behind(*opened, data.pointer("area"))});
+                               .area = reader.body(data.pointer("area"))});
     }
-    for (const Value& data : datas("HavokAnimatedSystemExportUserData")) {
+    for (const Value& data : reader.user_datas("HavokAnimatedSystemExportUserData")) {
         parts.systems.push_back({.file_name = text(data, "fileName"),
                                  .event_name = text(data, "eventName"),
                                  .id = static_cast<std::int32_t>(data.integer("id").value_or(0))});
     }
-    const std::vector<Value> bodies = datas("HavokAnimatedRigidBodyExportUserData");
+    const std::vector<Value> bodies = reader.user_datas("HavokAnimatedRigidBodyExportUserData");
     parts.animated_bodies = bodies.size();
     parts.avoided_by_ai = static_cast<std::size_t>(
         std::ranges::count_if(bodies, [](const Value& data) { return data.flag("AvoidedByAI") == true; }));
@@ -199,10 +209,11 @@ read::Result<PowerplayParts> powerplay_parts(std::span<const std::uint8_t> file)
 read::Result<std::vector<PropGroup>> props(std::span<const std::uint8_t> file) {
     const auto opened = open(file);
     if (!opened) return std::unexpected(opened.error());
+    ObjectReader reader(*opened);
     std::vector<PropGroup> groups;
     for (const bool compound : {false, true}) {
         const char* class_name = compound ? "CompoundBody_UD" : "SingleBody_UD";
-        for (const Value& data : user_datas(opened->pack, opened->reflection, class_name)) {
+        for (const Value& data : reader.user_datas(class_name)) {
             const Value::Array* bodies = data.array("bodyIds");
             groups.push_back({std::string(data.text("instanceName")), bodies ? bodies->size() : 0, compound});
         }

@@ -25,8 +25,8 @@ struct Node {
     // Names match exactly, and the first of a name counts. Values that are missing or of another form give nothing.
     const std::string* attr(std::string_view attribute) const;
     std::optional<float> f32(std::string_view attribute) const;
-    std::optional<std::uint32_t> u32(
-        std::string_view attribute) const;                              // decimal, or hexadecimal behind "0x"; -1 wraps
+    // Decimal, or hexadecimal behind "0x". -1 wraps round.
+    std::optional<std::uint32_t> u32(std::string_view attribute) const;
     std::optional<std::int32_t> i32(std::string_view attribute) const;  // without white space around it
     std::optional<bool> bool_(std::string_view attribute) const;        // exactly "true" or "false"
     const Node* child(std::string_view element) const;

@@ -6,11 +6,9 @@
 #include <variant>
 #include <vector>
 
-#include "writers/bytes.hpp"
+#include "writers/point.hpp"
 
 namespace demo {
-
-using Point = std::array<float, 3>;  // x, y, z in metres; y is up
 
 // A piece of the level's triangle mesh that is made of one material.
 struct CollisionSubpart {

@@ -1,32 +1,17 @@
 #include "writers/models.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
+#include <stdexcept>
 
 #include "writers/name_crc.hpp"
 
 namespace demo {
 namespace {
 
-using Triple = std::array<float, 3>;
-
-Triple operator+(const Triple& a, const Triple& b) {
-    return {a[0] + b[0], a[1] + b[1], a[2] + b[2]};
-}
-Triple operator*(float factor, const Triple& a) {
-    return {factor * a[0], factor * a[1], factor * a[2]};
-}
-Triple cross(const Triple& a, const Triple& b) {
-    return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
-}
-float length(const Triple& a) {
-    return std::hypot(a[0], a[1], a[2]);
-}
-
 struct Box {
-    Triple low;
-    Triple high;
+    Point low;
+    Point high;
 };
 
 Box box_around(const std::vector<const ModelPart*>& parts) {
@@ -42,13 +27,9 @@ Box box_around(const std::vector<const ModelPart*>& parts) {
     return box;
 }
 
-void append(ByteBuilder& out, const Triple& triple) {
-    for (const float number : triple) out.f32(number);
-}
-
 void append_sphere(ByteBuilder& out, const Box& box) {
     append(out, 0.5f * (box.low + box.high));
-    out.f32(0.5f * length(box.high + -1.f * box.low));
+    out.f32(0.5f * length(box.high - box.low));
 }
 
 std::uint32_t stride_of(VertexFields fields) {
@@ -74,6 +55,8 @@ struct Buffer {
 Buffer buffer_of(const std::vector<ModelPart>& parts, VertexFields fields) {
     Buffer buffer;
     for (const ModelPart& part : parts) {
+        if (part.vertices.size() > 0x10000)
+            throw std::length_error(part.material + ": more vertices than 16 bits count");
         buffer.first_index.push_back(static_cast<std::uint32_t>(buffer.data.size() / 2));
         for (const std::uint16_t index : part.indices) buffer.data.u16(index);
     }
@@ -174,10 +157,10 @@ ByteBuilder describe(const std::vector<ModelPart>& parts, VertexFields fields, c
 
 }  // namespace
 
-ModelPart& ModelPart::patch(Triple corner, Triple side, Triple other_side, std::array<float, 2> repeat) {
+ModelPart& ModelPart::patch(Point corner, Point side, Point other_side, std::array<float, 2> repeat) {
     const auto first = static_cast<std::uint16_t>(vertices.size());
-    const Triple front = cross(side, other_side);
-    const Triple normal = (1 / length(front)) * front;
+    const Point front = cross(side, other_side);
+    const Point normal = (1 / length(front)) * front;
     const auto [u, v] = repeat;
     vertices.push_back({corner, normal, {0, 0}});
     vertices.push_back({corner + side, normal, {u, 0}});
@@ -187,15 +170,15 @@ ModelPart& ModelPart::patch(Triple corner, Triple side, Triple other_side, std::
     return *this;
 }
 
-ModelPart& ModelPart::box(Triple center, Triple half_extents) {
+ModelPart& ModelPart::box(Point center, Point half_extents) {
     for (std::size_t axis = 0; axis < 3; ++axis) {
-        Triple out = {}, side = {}, other_side = {};
+        Point out = {}, side = {}, other_side = {};
         out[axis] = half_extents[axis];
         side[(axis + 1) % 3] = 2 * half_extents[(axis + 1) % 3];
         other_side[(axis + 2) % 3] = 2 * half_extents[(axis + 2) % 3];
-        const Triple edge = -0.5f * (side + other_side);
+        const Point edge = -0.5f * (side + other_side);
         patch(center + out + edge, side, other_side);
-        patch(center + -1.f * out + edge, other_side, side);
+        patch(center - out + edge, other_side, side);
     }
     return *this;
 }

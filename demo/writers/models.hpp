@@ -6,13 +6,13 @@
 #include <string_view>
 #include <vector>
 
-#include "writers/bytes.hpp"
+#include "writers/point.hpp"
 
 namespace demo {
 
 struct ModelVertex {
-    std::array<float, 3> position;  // metres; y is up
-    std::array<float, 3> normal = {0, 1, 0};
+    Point position;
+    Point normal = {0, 1, 0};
     std::array<float, 2> texture = {};  // place in the texture: 0, 0 is its upper left corner
 };
 
@@ -25,10 +25,9 @@ struct ModelPart {
 
     // Adds a flat piece: from `corner` along `side` and `other_side`, its front where side × other_side points. The
     // texture fills it `repeat` times along each of them.
-    ModelPart& patch(std::array<float, 3> corner, std::array<float, 3> side, std::array<float, 3> other_side,
-                     std::array<float, 2> repeat = {1, 1});
+    ModelPart& patch(Point corner, Point side, Point other_side, std::array<float, 2> repeat = {1, 1});
     // Adds the six sides of a box.
-    ModelPart& box(std::array<float, 3> center, std::array<float, 3> half_extents);
+    ModelPart& box(Point center, Point half_extents);
 };
 
 enum class VertexFields { position, position_normal_texture };

@@ -8,10 +8,6 @@ namespace demo {
 
 namespace {
 
-ByteBuilder& add(ByteBuilder& out, Point point) {
-    return out.f32(point[0]).f32(point[1]).f32(point[2]);
-}
-
 void add_sector(ByteBuilder& out, const Sector& sector, std::uint32_t first_texture) {
     constexpr std::size_t name_room = 64, light_rigs = 16, rig_size = 24;
     if (sector.name.size() > name_room) throw std::length_error(sector.name + " is too long for a sector");
@@ -20,7 +16,7 @@ void add_sector(ByteBuilder& out, const Sector& sector, std::uint32_t first_text
         for (const auto& [x, z] : sector.corners) out.f32(x).f32(z);
     }
     out.u32(first_texture).u32(static_cast<std::uint32_t>(sector.textures.size()));
-    out.u32(sector.models != 0).fill(12).u32(sector.models).u32(0);
+    out.u32(1).u32(1).fill(8).u32(sector.models).u32(0);
     out.fill((light_rigs - 1) * rig_size);
 }
 
@@ -32,11 +28,11 @@ Bytes entities(const std::vector<Place>& places) {
     for (const Place& place : places) {
         const Point ahead = ahead_of(place.heading);
         out.nul_text(place.name).u32(64);
-        add(out, place.position);
-        add(out, ahead);
-        add(out, right_of(place.heading));
-        add(out, {0, 1, 0});
-        add(out, ahead);
+        append(out, place.position);
+        append(out, ahead);
+        append(out, right_of(place.heading));
+        append(out, {0, 1, 0});
+        append(out, ahead);
         out.f32(place.order);
     }
     return out.bytes;

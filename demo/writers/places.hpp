@@ -21,12 +21,13 @@ Bytes entities(const std::vector<Place>& places);
 
 using Corners = std::array<std::array<float, 2>, 4>;  // x and z, around the ground
 
-// A piece of the level that is drawn as a whole.
+// A piece of the level that is drawn as a whole. "q1" has the models "q1_rig0l.model" for close by and
+// "q1_rig0md.model" for far away.
 struct Sector {
     std::string name;  // "q" and a number
     Corners corners;
     std::vector<std::uint32_t> textures;  // numbers of stream textures
-    std::uint32_t models = 1;             // under the level's only light rig
+    std::uint32_t models = 2;             // under the level's only light rig
 };
 Bytes sector_info(const std::vector<Sector>& sectors, std::uint32_t texture_count);
 

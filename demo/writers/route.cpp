@@ -19,26 +19,9 @@ namespace route {
 
 namespace {
 
-Point moved(Point from, Point direction, float distance) {
-    for (std::size_t i = 0; i < 3; ++i) from[i] += direction[i] * distance;
-    return from;
-}
-
-float distance_between(Point a, Point b) {
-    return std::hypot(b[0] - a[0], b[1] - a[1], b[2] - a[2]);
-}
-
 // The unit vector on the right of the way from a to b, seen from above.
 Point right_of_way(Point a, Point b) {
     return right_of(std::atan2(b[0] - a[0], b[2] - a[2]));
-}
-
-Point opposite(Point direction) {
-    return {-direction[0], -direction[1], -direction[2]};
-}
-
-ByteBuilder& add(ByteBuilder& out, Point point) {
-    return out.f32(point[0]).f32(point[1]).f32(point[2]);
 }
 
 // A turn around the y axis as a quaternion.
@@ -53,7 +36,7 @@ ByteBuilder& add_index(ByteBuilder& out, std::uint32_t index) {
 
 void add_node(ByteBuilder& out, const RoadNode& node, std::uint32_t link_in, std::uint32_t link_out) {
     add_heading(out, node.heading);
-    add(out, node.position).u32(0);
+    append(out, node.position).u32(0);
     add_index(out, link_in);
     add_index(out, link_out);
     out.f32(node.width).u8(1).u8(1).fill(10);
@@ -71,7 +54,7 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     constexpr float depth_below = 5, height_above = 20;
 
     const auto corner = [](const RoadNode& node, float side) {
-        return moved(node.position, right_of(node.heading), side * node.width / 2);
+        return node.position + side * node.width / 2 * right_of(node.heading);
     };
     const Point corners[] = {corner(link.start, -1), corner(link.start, 1), corner(link.end, -1), corner(link.end, 1)};
     const auto& [start_left, start_right, end_left, end_right] = corners;
@@ -88,18 +71,18 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     const std::size_t begin = out.size();
     const std::uint32_t next_node = (link.number + 1) % link.count;
     out.u32(link.number).u32(next_node);
-    add(out, lowest).u32(0);
-    add(out, highest).u32(0);
+    append(out, lowest).u32(0);
+    append(out, highest).u32(0);
     out.fill(8);
     const Point way = {link.end.position[0] - link.start.position[0], 0, link.end.position[2] - link.start.position[2]};
     add_heading(out, std::atan2(way[0], way[2]));
-    add(out, ahead_of(link.start.heading)).u32(0);
-    add(out, opposite(ahead_of(link.end.heading))).u32(0);
-    add(out, right_of_way(start_left, end_left)).u32(0);
-    add(out, opposite(right_of_way(start_right, end_right))).u32(0);
+    append(out, ahead_of(link.start.heading)).u32(0);
+    append(out, -1.f * ahead_of(link.end.heading)).u32(0);
+    append(out, right_of_way(start_left, end_left)).u32(0);
+    append(out, -1.f * right_of_way(start_right, end_right)).u32(0);
     out.fill(begin + 192 - out.size());
-    out.f32(distance_between(start_left, end_left)).f32(distance_between(start_right, end_right));
-    out.f32(distance_between(link.start.position, link.end.position)).u32(0);
+    out.f32(length(end_left - start_left)).f32(length(end_right - start_right));
+    out.f32(length(link.end.position - link.start.position)).u32(0);
     add_index(out, (link.number + link.count - 1) % link.count);
     add_index(out, (link.number + 1) % link.count);
     out.u8(1).u8(1).u16(0).f32(link.start_distance).fill(8);
@@ -131,7 +114,7 @@ Bytes vector_chunk(std::string_view name, Point value) {
 std::vector<float> distances(const std::vector<RoadNode>& loop) {
     std::vector<float> result = {0};
     for (std::size_t i = 0; i < loop.size(); ++i) {
-        result.push_back(result.back() + distance_between(loop[i].position, loop[(i + 1) % loop.size()].position));
+        result.push_back(result.back() + length(loop[(i + 1) % loop.size()].position - loop[i].position));
     }
     return result;
 }
@@ -180,8 +163,7 @@ Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place) {
     constexpr float margin = 5, half_height = 10, thickness = 1;
     const RoadNode& node = loop.at(place.link);
     const Point next = loop.at((place.link + 1) % loop.size()).position;
-    Point position = node.position;
-    for (std::size_t i = 0; i < 3; ++i) position[i] += (next[i] - position[i]) * place.fraction;
+    const Point position = node.position + place.fraction * (next - node.position);
 
     // The gate's axes: through the line, up, and across the road.
     const Bytes location = chunk(named("Location")

@@ -1,15 +1,12 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
 
-#include "writers/bytes.hpp"
+#include "writers/point.hpp"
 
 namespace demo {
-
-using Point = std::array<float, 3>;  // x, y, z in metres; y is up
 
 // A cross-section of the road.
 struct RoadNode {

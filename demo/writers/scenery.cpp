@@ -1,7 +1,5 @@
 #include "writers/scenery.hpp"
 
-#include <cmath>
-
 #include "writers/name_crc.hpp"
 #include "writers/powerplay.hpp"
 #include "writers/xml.hpp"
@@ -13,22 +11,18 @@ using xml::number;
 
 namespace {
 
-float distance(const Point& from, const Point& to) {
-    return std::hypot(to[0] - from[0], to[1] - from[1], to[2] - from[2]);
-}
-
 XmlElement spline_element(const CameraPath& path) {
     XmlElement spline("Spline", {{"ID", std::to_string(path.id)}}, {matrix("Transform", {})});
-    float length = 0;
+    float path_length = 0;
     for (std::size_t i = 0; i < path.points.size(); ++i) {
         const bool is_last = i + 1 == path.points.size();
-        const float segment = is_last ? 0 : distance(path.points[i], path.points[i + 1]);
+        const float segment = is_last ? 0 : length(path.points[i + 1] - path.points[i]);
         spline.children.push_back(XmlElement("Control_Point",
                                              {{"ID", std::to_string(i)}, {"SegmentLength", number(segment)}},
                                              {matrix("Transform", path.points[i])}));
-        length += segment;
+        path_length += segment;
     }
-    spline.attributes.emplace_back("Length", number(length));
+    spline.attributes.emplace_back("Length", number(path_length));
     return spline;
 }
 

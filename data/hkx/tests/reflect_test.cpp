@@ -159,7 +159,33 @@ TEST(Reflection, RefusesObjectsThatOutgrowTheirFile) {
     for (auto& [name, level] : reflection->classes) level.members[0].c_array_size = 32;
     const auto decoded = reflection->decode_object(*pack, *pack->first_object("Level8"));
     ASSERT_FALSE(decoded);
-    EXPECT_EQ(decoded.error().text(), "corrompu : objet plus grand que le fichier");
+    EXPECT_EQ(decoded.error().text(), "corrompu : contenu trop grand pour le fichier");
+}
+
+// The table is nearly all of the file, and each of its numbers lies in three arrays.
+TEST(Reflection, DecodesArraysInsideOfArrays) {
+    using enum HavokType;
+    Havok writer({{"Cell", "", {{"numbers", real, none, "", "", 4}}},
+                  {"Row", "", {{"cells", structure, none, "Cell", "", 4}}},
+                  {"Table", "", {{"rows", array, structure, "Row"}}}});
+    writer.add("Table", {{"rows", demo::HavokValue::List(500, Struct{})}});
+    const auto table = decode(writer.write(), "Table");
+    ASSERT_TRUE(table) << table.error().text();
+    EXPECT_EQ(table->array("rows")->values()[499].array("cells")->values()[3].array("numbers")->size(), 4u);
+}
+
+TEST(Reflection, LimitsWhatObjectsTakeTogether) {
+    Havok writer({{"List", "", {{"numbers", HavokType::array, HavokType::uint8}}}});
+    writer.add("List", {{"numbers", std::vector<std::uint32_t>(1000)}});
+    const Bytes file = writer.write();
+    const auto pack = Packfile::parse(file);
+    const auto reflection = Reflection::from_packfile(*pack);
+    const hkx::Place list = pack->first_object("List")->place;
+    hkx::reflect::MemoryLimit limit(*pack);
+    EXPECT_TRUE(reflection->decode_object(*pack, list, "List", limit));
+    int decoded = 1;
+    while (decoded < 1000 && reflection->decode_object(*pack, list, "List", limit)) ++decoded;
+    EXPECT_LT(decoded, 1000);
 }
 
 TEST(Reflection, SurvivesDamage) {

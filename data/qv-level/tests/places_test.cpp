@@ -61,6 +61,7 @@ TEST(Entities, ErrorsNameTheirPlace) {
         {with_word(one, 34, 60), "unexpected entity payload size @0x26"},
     };
     for (const auto& [file, error] : cases) EXPECT_EQ(error_of(Entities::parse(file)), error);
+    EXPECT_EQ(qv_level::read::debug({"read past end", 16}), R"(Error { what: "read past end", at: 16 })");
 }
 
 TEST(SectorInfo, IsReadWhole) {
@@ -73,7 +74,7 @@ TEST(SectorInfo, IsReadWhole) {
     EXPECT_THAT(sector.number(), Optional(7u));
     EXPECT_THAT(sector.points[5], ElementsAre(3, -2));
     EXPECT_THAT(sector.bounds_xz(), ElementsAre(-1, -2, 3, 4));
-    EXPECT_THAT(sector.slots[0].flags, ElementsAre(true, false, false, false));
+    EXPECT_THAT(sector.slots[0].flags, ElementsAre(true, true, false, false));
     EXPECT_EQ(sector.slots[0].model_count, 5u);
     EXPECT_EQ(sector.slots[15].model_count, 0u);
     EXPECT_EQ(read->sectors[1].first_reference, 2u);

@@ -3,7 +3,8 @@
 namespace demo {
 
 void add_about(Game& game) {
-    game.archives[resident_archive].push_back({"about.txt", to_bytes("The demo game: one car, and a town to come.\n")});
+    game.archives[resident_archive].push_back(
+        {"about.txt", to_bytes("The demo game: a car, and a road to drive it on.\n")});
 }
 
 }  // namespace demo

@@ -14,10 +14,7 @@ constexpr const char* tank_timeline = "powerplays/gas_tank";
 // A gas tank beside the far straight blows up and endangers the road next to it.
 Point tank_position() {
     const RoadNode& node = road()[9];  // in the middle of that straight
-    Point position = node.position;
-    const Point right = right_of(node.heading);
-    for (std::size_t i = 0; i < 3; ++i) position[i] -= right[i] * (road_width / 2 + 5);
-    return position;
+    return node.position - (road_width / 2 + 5) * right_of(node.heading);
 }
 
 constexpr Point reach = {15, 10, 15};  // of the blast to each side

@@ -49,12 +49,8 @@ Point near_start(float behind, float to_the_right) {
     const RoadNode& next = road()[start_line.link + 1];
     const Point ahead = ahead_of(node.heading);
     const Point right = right_of(node.heading);
-    Point point;
-    for (std::size_t i = 0; i < 3; ++i) {
-        const float line = node.position[i] + (next.position[i] - node.position[i]) * start_line.fraction;
-        point[i] = line - ahead[i] * behind + right[i] * to_the_right;
-    }
-    return point;
+    const Point line = node.position + start_line.fraction * (next.position - node.position);
+    return line - behind * ahead + to_the_right * right;
 }
 
 }  // namespace demo
