@@ -9,20 +9,15 @@ std::expected<HavokFile, std::string> HavokFile::open(std::span<const std::uint8
     if (!pack) return std::unexpected("not a Havok packfile");
     auto reflection = hkx::reflect::Reflection::from_packfile(*pack);
     if (!reflection || reflection->classes.empty()) return std::unexpected("no reflection data");
-    return HavokFile{std::move(*pack), std::move(*reflection)};
+    const hkx::reflect::MemoryLimit limit(*pack);
+    return HavokFile{std::move(*pack), std::move(*reflection), limit};
 }
 
-std::optional<hkx::reflect::Value> HavokFile::follow(std::optional<hkx::Place> pointer,
-                                                     std::string_view class_name) const {
+std::optional<hkx::reflect::Value> HavokFile::follow(std::optional<hkx::Place> pointer, std::string_view class_name) {
     if (!pointer) return std::nullopt;
-    auto value = reflection.decode_object(pack, *pointer, class_name);
+    auto value = reflection.decode_object(pack, *pointer, class_name, limit);
     if (!value) return std::nullopt;
     return std::move(*value);
-}
-
-std::string_view HavokFile::class_at(hkx::Place place) const {
-    const hkx::Object* object = pack.object_at(place);
-    return object ? object->class_name : std::string_view();
 }
 
 SurfaceNumbers surface_of(const hkx::reflect::Value& rigid_body) {

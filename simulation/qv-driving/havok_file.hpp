@@ -17,14 +17,12 @@ namespace qv_driving {
 struct HavokFile {
     hkx::Packfile pack;
     hkx::reflect::Reflection reflection;
+    hkx::reflect::MemoryLimit limit;  // for all objects together: any number of them may share one large array
 
     static std::expected<HavokFile, std::string> open(std::span<const std::uint8_t> bytes);
 
     // Nothing for a null pointer and for what is no such object.
-    std::optional<hkx::reflect::Value> follow(std::optional<hkx::Place> pointer, std::string_view class_name) const;
-
-    // By the class that the file itself names there; empty when no object starts at the place.
-    std::string_view class_at(hkx::Place place) const;
+    std::optional<hkx::reflect::Value> follow(std::optional<hkx::Place> pointer, std::string_view class_name);
 };
 
 // How the surface of a "hkpRigidBody" rubs and bounces.

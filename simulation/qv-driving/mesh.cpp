@@ -39,7 +39,7 @@ std::expected<std::vector<Triangle>, std::string> read_triangles(const Value::Ar
     return triangles;
 }
 
-std::expected<Subpart, std::string> read_subpart(const HavokFile& file, const Value& material_export) {
+std::expected<Subpart, std::string> read_subpart(HavokFile& file, const Value& material_export) {
     Subpart subpart;
     if (const auto pointer = material_export.pointer("MeshMaterial")) {
         const auto material = file.follow(pointer, "cHavokMeshMaterial");
@@ -70,7 +70,7 @@ bool is_beyond(const Aabb& region, const V3& a, const V3& b, const V3& c) {
 }  // namespace
 
 std::expected<std::optional<MeshPack>, std::string> mesh::parse(std::span<const std::uint8_t> bytes) {
-    const auto file = HavokFile::open(bytes);
+    auto file = HavokFile::open(bytes);
     if (!file) return std::unexpected(file.error());
     const hkx::Object* shape_object = file->pack.first_object("hkpExtendedMeshShape");
     if (!shape_object) return std::nullopt;

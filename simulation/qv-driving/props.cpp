@@ -27,12 +27,12 @@ std::optional<Shape> shape_of(Form form) {
 // A mesh that carries its triangles itself, as pieces of which each has its own vertices.
 class MeshReader {
 public:
-    explicit MeshReader(const HavokFile& file) : file_(file) {}
+    explicit MeshReader(HavokFile& file) : file_(file) {}
 
     std::optional<Shape> read(const Value& tree) {
         constexpr std::string_view class_name = "hkpStorageExtendedMeshShape";
         const auto child = tree.pointer("child", "childShape");
-        if (!child || file_.class_at(*child) != class_name) return std::nullopt;
+        if (!child || file_.pack.class_at(*child) != class_name) return std::nullopt;
         const auto shape = file_.follow(child, class_name);
         if (!shape) return std::nullopt;
         scaling_ = finite_vector(shape->floats("scaling")).value_or(V3{1, 1, 1});
@@ -81,7 +81,7 @@ private:
         return true;
     }
 
-    const HavokFile& file_;
+    HavokFile& file_;
     V3 scaling_;
     std::vector<V3> vertices_;
     std::vector<Triangle> triangles_;
@@ -123,7 +123,7 @@ std::vector<V3> corners(const Value& shape) {
 // Builds the shapes of a file's bodies.
 class ShapeReader {
 public:
-    ShapeReader(const HavokFile& file, bool with_meshes) : file_(file), with_meshes_(with_meshes) {}
+    ShapeReader(HavokFile& file, bool with_meshes) : file_(file), with_meshes_(with_meshes) {}
 
     std::optional<Shape> read(hkx::Place place, std::string_view class_name) {
         const auto shape = file_.follow(place, class_name);
@@ -151,7 +151,7 @@ private:
         std::optional<Shape> shape;
     };
 
-    const HavokFile& file_;
+    HavokFile& file_;
     const bool with_meshes_;
     std::vector<Hull> hulls_;
 };
@@ -175,7 +175,7 @@ float mass_of(const Value& rigid_body) {
 }
 
 std::expected<std::vector<PropBody>, std::string> parse(std::span<const std::uint8_t> bytes, bool with_meshes) {
-    const auto file = HavokFile::open(bytes);
+    auto file = HavokFile::open(bytes);
     if (!file) return std::unexpected(file.error());
     ShapeReader shapes(*file, with_meshes);
     std::vector<PropBody> bodies;
@@ -195,7 +195,7 @@ std::expected<std::vector<PropBody>, std::string> parse(std::span<const std::uin
         body.restitution = restitution;
         body.mass = mass_of(*rigid_body);
         if (const auto shape = rigid_body->pointer("collidable", "shape")) {
-            body.shape_class = file->class_at(*shape);
+            body.shape_class = file->pack.class_at(*shape);
             body.shape = shapes.read(*shape, body.shape_class);
         }
     }
