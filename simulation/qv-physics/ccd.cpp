@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "qv-physics/gjk.hpp"
+#include "qv-physics/mesh_patch.hpp"
 
 // An impact is when the core of the box, which lies a skin's thickness under its surface, would enter an obstacle. A
 // body that slides over the ground is in it by a millimetre, and would otherwise run into the edge of every triangle
@@ -38,7 +39,7 @@ std::optional<Impact> impact_on_solid(const MovingBox& box, const Core& core, co
     constexpr int max_rounds = 32;
     const float way = length(motion);
     float share = 0;
-    V3 normal;
+    V3 normal, point;
     for (int round = 0; round < max_rounds; ++round) {
         const Tf reached{box.placement.q, box.placement.p + motion * share};
         const auto contact = gjk::convex_contact(core.solid, reached, solid, placement, way, normal);
@@ -48,13 +49,14 @@ std::optional<Impact> impact_on_solid(const MovingBox& box, const Core& core, co
             break;
         }
         normal = contact->normal;
+        point = contact->on_b;
         const float approach = dot(motion, normal);
         if (approach <= 0) return std::nullopt;
         share += contact->distance / approach;
         if (!(share <= 1)) return std::nullopt;
     }
     const float surfaces_met = share - core.lead(box.placement, normal) / dot(motion, normal);
-    return Impact{std::max(surfaces_met, 0.0f), normal};
+    return Impact{std::max(surfaces_met, 0.0f), normal, point};
 }
 
 void keep_earlier(std::optional<Impact>& first, const std::optional<Impact>& impact) {
@@ -62,19 +64,16 @@ void keep_earlier(std::optional<Impact>& first, const std::optional<Impact>& imp
 }
 
 std::optional<Impact> impact_on_mesh(const MovingBox& box, const Core& core, const V3& motion, const Mesh& mesh,
-                                     const Obstacle& obstacle, const CollisionFilter& filter,
-                                     std::vector<std::uint32_t>& triangles) {
+                                     const Obstacle& obstacle, const CollisionFilter& filter) {
+    thread_local MeshPatch patch;
     const Aabb start = Aabb{-box.half_extents, box.half_extents}.transformed(box.placement);
     const Aabb swept = start.united({start.min + motion, start.max + motion});
-    triangles.clear();
-    mesh.bvh.query(swept.transformed(obstacle.placement.inverse()), triangles);
+    patch.fill(mesh, obstacle.placement, swept, {filter, box.filter_info, obstacle.filter_info});
 
-    const TriangleFilter admitted(filter, box.filter_info, obstacle.filter_info);
     std::optional<Impact> first;
-    for (const std::uint32_t triangle : triangles) {
-        if (!admitted.admits(mesh, triangle)) continue;
-        const auto solid = gjk::Solid::triangle(mesh.tri(triangle));
-        keep_earlier(first, impact_on_solid(box, core, motion, solid, obstacle.placement));
+    for (const PlacedTriangle& triangle : patch.triangles()) {
+        const auto impact = impact_on_solid(box, core, motion, gjk::Solid::triangle(triangle.corners), {});
+        if (impact && !patch.find_cover(triangle, impact->point, -impact->normal)) keep_earlier(first, impact);
     }
     return first;
 }
@@ -82,16 +81,16 @@ std::optional<Impact> impact_on_mesh(const MovingBox& box, const Core& core, con
 }  // namespace
 
 std::optional<Impact> first_impact(const MovingBox& box, const V3& motion, const Obstacle& obstacle,
-                                   const CollisionFilter& filter, std::vector<std::uint32_t>& triangles) {
+                                   const CollisionFilter& filter) {
     const Core core(box.half_extents);
     if (const auto* mesh = std::get_if<SharedMesh>(&obstacle.shape.form)) {
-        return impact_on_mesh(box, core, motion, **mesh, obstacle, filter, triangles);
+        return impact_on_mesh(box, core, motion, **mesh, obstacle, filter);
     }
     if (const auto* children = std::get_if<Compound>(&obstacle.shape.form)) {
         std::optional<Impact> first;
         for (const Child& child : *children) {
             const Obstacle part{child.shape, obstacle.placement.mul(child.placement), obstacle.filter_info};
-            keep_earlier(first, first_impact(box, motion, part, filter, triangles));
+            keep_earlier(first, first_impact(box, motion, part, filter));
         }
         return first;
     }

@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "qv-physics/filter.hpp"
 #include "qv-physics/math.hpp"
@@ -27,12 +26,12 @@ struct Obstacle {
 struct Impact {
     float share = 0;  // of the motion, 0 to 1
     V3 normal;        // unit, from the box towards the obstacle
+    V3 point;         // on the obstacle
 };
 
 // Where the box first runs into the obstacle while it is carried along `motion`. Surfaces that it rests on or slides
-// along are no impact, and neither is what it is already stuck in: those are the contact solver's. `triangles` is
-// working memory.
+// along are no impact, and neither is what it is already stuck in: those are the contact solver's.
 std::optional<Impact> first_impact(const MovingBox& box, const V3& motion, const Obstacle& obstacle,
-                                   const CollisionFilter& filter, std::vector<std::uint32_t>& triangles);
+                                   const CollisionFilter& filter);
 
 }  // namespace qv_physics::ccd

@@ -66,6 +66,11 @@ inline V3 direction_or(const V3& v, const V3& fallback) {
     return squared > 1e-24f ? v * (1.0f / std::sqrt(squared)) : fallback;
 }
 
+// The unit normal of a triangle, on the side from which its corners run counter-clockwise.
+inline V3 face_normal(const V3& a, const V3& b, const V3& c) {
+    return direction_or(cross(b - a, c - a), {1, 0, 0});
+}
+
 // A unit vector at right angles to the unit vector n, the same for the same n.
 V3 tangent_of(const V3& n);
 

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "qv-physics/gjk.hpp"
+#include "qv-physics/mesh_patch.hpp"
 #include "qv-physics/polytope_contact.hpp"
 
 namespace qv_physics::narrow {
@@ -102,20 +103,11 @@ void push_with_tilts(const RawContact& touch, const gjk::Solid& a, const Tf& pla
     contacts.push_back(touch);
 }
 
-// A contact counts as one with a triangle's face, not its edge, from this cosine between the two normals on: a box may
-// touch with its own face, a little aslant.
-constexpr float on_face = 0.999f;
-
-V3 face_normal(const std::array<V3, 3>& corners) {
-    return direction_or(cross(corners[1] - corners[0], corners[2] - corners[0]), {1, 0, 0});
-}
-
 // What rests across the edge of a triangle touches that edge, a hair's breadth off the face's normal. Makes it a
 // contact with the face, or the shape would creep away from the edge.
-void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placement, const V3& face) {
-    const float cosine = dot(touch.normal, face);
-    if (std::abs(cosine) < on_face) return;
-    const V3 normal = cosine > 0 ? face : -face;
+void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placement, const PlacedTriangle& triangle) {
+    if (!triangle.is_touched_flat(touch.normal)) return;
+    const V3 normal = dot(touch.normal, triangle.normal) > 0 ? triangle.normal : -triangle.normal;
     const V3 half_gap = touch.normal * (touch.separation * 0.5f);
     const V3 on_solid = placement.apply(solid.untilted_point(placement.apply_inv(touch.position - half_gap),
                                                              placement.q.rotate_inverse(touch.normal),
@@ -125,33 +117,15 @@ void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placem
     touch.normal = normal;
 }
 
-// A triangle knows nothing of its neighbours: in the middle of a floor it still offers its edges as obstacles, and what
-// slides would stumble over them. But a shape that touches the face of one triangle cannot run into an edge that lies
-// in the same plane. Drops such contacts.
-template <class CornersOf>
-void drop_inner_edges(std::vector<RawContact>& contacts, std::size_t first, CornersOf&& corners_of) {
-    struct Face {
-        V3 normal, corner;
-        std::uint32_t triangle;
-    };
-    thread_local std::vector<Face> touched;
-    touched.clear();
-    for (const RawContact& contact : std::span(contacts).subspan(first)) {
-        if (!touched.empty() && touched.back().triangle == contact.key_b) continue;
-        const auto corners = corners_of(contact.key_b);
-        const V3 normal = face_normal(corners);
-        if (std::abs(dot(contact.normal, normal)) > on_face) touched.push_back({normal, corners[0], contact.key_b});
-    }
-    const auto is_inner_edge = [&](const RawContact& contact) {
-        const auto is_own = [&](const Face& face) { return face.triangle == contact.key_b; };
-        if (std::ranges::any_of(touched, is_own)) return false;
-        const V3 on_mesh = contact.position + contact.normal * (contact.separation * 0.5f);
-        return std::ranges::any_of(touched, [&](const Face& face) {
-            constexpr float same_plane = 0.001f;  // m
-            return std::abs(dot(on_mesh - face.corner, face.normal)) < same_plane;
-        });
-    };
-    contacts.erase(std::remove_if(contacts.begin() + first, contacts.end(), is_inner_edge), contacts.end());
+// Appends the contact of a body's deepest corner with the face of the triangle that it has gone through, if it has.
+void push_corner(const PlacedPoly& body, std::uint32_t key, const PlacedTriangle& triangle,
+                 std::vector<RawContact>& contacts) {
+    const V3& on_face = triangle.corners[0];
+    const V3 inwards = dot(body.centre - on_face, triangle.normal) > 0 ? -triangle.normal : triangle.normal;
+    const V3 deepest = *std::ranges::max_element(body.vertices, {}, [&](const V3& v) { return dot(v, inwards); });
+    const float separation = dot(on_face - deepest, inwards);
+    if (separation > 0 || !triangle.is_straight_below(deepest)) return;
+    contacts.push_back({deepest + inwards * (separation * 0.5f), inwards, separation, key, triangle.key});
 }
 
 // Neighbouring triangles report the same contact on their common edge: of each group from `first` on, the deepest
@@ -177,18 +151,9 @@ void merge_duplicates(std::vector<RawContact>& contacts, std::size_t first) {
 void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
                  const Tf& mesh_placement, float margin, const TriangleFilter& filter,
                  std::vector<RawContact>& contacts) {
-    thread_local std::vector<std::uint32_t> candidates;
-    candidates.clear();
-    mesh.bvh.query(convex.aabb(placement).widened(margin).transformed(mesh_placement.inverse()), candidates);
-    std::erase_if(candidates, [&](std::uint32_t triangle) { return !filter.admits(mesh, triangle); });
-    if (candidates.empty()) return;
-
-    const M3 mesh_rotation = mesh_placement.q.matrix();
-    const auto corners_of = [&](std::uint32_t triangle) {
-        std::array<V3, 3> corners = mesh.tri(triangle);
-        for (V3& corner : corners) corner = mesh_rotation * corner + mesh_placement.p;
-        return corners;
-    };
+    thread_local MeshPatch patch;
+    patch.fill(mesh, mesh_placement, convex.aabb(placement).widened(margin), filter);
+    if (patch.triangles().empty()) return;
 
     // A cylinder that stands on a triangle touches it with its lid only, and that is a polygon's work.
     const bool is_cylinder = convex.kind() == ShapeKind::Cylinder;
@@ -196,29 +161,38 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
     const auto stands_on = [&](const V3& face) { return is_cylinder && std::abs(dot(axis, face)) > 0.98f; };
 
     thread_local PlacedPoly body, side;
-    thread_local std::vector<RawContact> touches;
-    touches.clear();
-    const std::size_t first = contacts.size();
     const auto solid = gjk::Solid::of(convex);
-    if (is_polytope(convex) || is_cylinder) place(convex, placement, body);
-    for (const std::uint32_t triangle : candidates) {
-        const auto corners = corners_of(triangle);
-        const V3 face = face_normal(corners);
-        if (is_polytope(convex) || stands_on(face)) {
-            side.place_triangle(corners);
-            poly_poly(body, key, side, triangle, margin, contacts);
-            continue;
+    const bool has_corners = is_polytope(convex) || is_cylinder;
+    if (has_corners) place(convex, placement, body);
+
+    const std::size_t first = contacts.size();
+    for (const PlacedTriangle& triangle : patch.triangles()) {
+        const auto find_cover = [&](const RawContact& contact) {
+            const V3 on_mesh = contact.position + contact.normal * (contact.separation * 0.5f);
+            return patch.find_cover(triangle, on_mesh, -contact.normal);
+        };
+        const PlacedTriangle* cover = nullptr;
+        if (is_polytope(convex) || stands_on(triangle.normal)) {
+            const std::size_t first_here = contacts.size();
+            side.place_triangle(triangle.corners);
+            poly_poly(body, key, side, triangle.key, margin, contacts);
+            const auto here = std::span(contacts).subspan(first_here);
+            if (here.empty()) continue;
+            cover = find_cover(*std::ranges::min_element(here, {}, &RawContact::separation));
+            if (cover) contacts.resize(first_here);
+        } else {
+            const auto other = gjk::Solid::triangle(triangle.corners);
+            auto touch = touch_once(solid, placement, key, other, {}, triangle.key, margin);
+            if (!touch) continue;
+            settle_on_face(*touch, solid, placement, triangle);
+            cover = find_cover(*touch);
+            if (!cover) push_with_tilts(*touch, solid, placement, other, {}, margin, contacts);
         }
-        auto touch = touch_once(solid, placement, key, gjk::Solid::triangle(corners), {}, triangle, margin);
-        if (!touch) continue;
-        settle_on_face(*touch, solid, placement, face);
-        touches.push_back(*touch);
-    }
-    drop_inner_edges(contacts, first, corners_of);
-    drop_inner_edges(touches, 0, corners_of);
-    for (const RawContact& touch : touches) {
-        const auto triangle = gjk::Solid::triangle(corners_of(touch.key_b));
-        push_with_tilts(touch, solid, placement, triangle, {}, margin, contacts);
+
+        // A thin corner that went through a surface at a seam is out of each triangle sooner sideways. It still has to
+        // go back the way it came.
+        const bool is_one_surface = cover && std::abs(dot(cover->normal, triangle.normal)) > 0.7f;
+        if (is_one_surface && has_corners) push_corner(body, key, triangle, contacts);
     }
     merge_duplicates(contacts, first);
     reduce(contacts, first);

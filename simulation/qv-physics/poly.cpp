@@ -165,7 +165,7 @@ Poly Poly::cuboid(const V3& half_extents) {
 }
 
 Poly Poly::triangle(const V3& a, const V3& b, const V3& c) {
-    const V3 normal = direction_or(cross(b - a, c - a), {1, 0, 0});
+    const V3 normal = face_normal(a, b, c);
     const float offset = dot(normal, a);
     return {
         .vertices = {a, b, c},

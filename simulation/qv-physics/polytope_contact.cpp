@@ -49,7 +49,7 @@ void PlacedPoly::place_triangle(const std::array<V3, 3>& corners) {
     static const Poly any_triangle = Poly::triangle({0, 0, 0}, {0, 0, 1}, {1, 0, 0});
     form = &any_triangle;
     const auto& [a, b, c] = corners;
-    const V3 normal = direction_or(cross(b - a, c - a), {1, 0, 0});
+    const V3 normal = face_normal(a, b, c);
     const float offset = dot(normal, a);
     vertices.assign(corners.begin(), corners.end());
     planes.assign({{normal, offset}, {-normal, -offset}});
@@ -149,8 +149,8 @@ Segment outermost_edge(const PlacedPoly& poly, const V3& direction, const V3& ou
     return best;
 }
 
-// The point midway between two segments that are not parallel, where they come closest.
-V3 midpoint_between(const Segment& first, const Segment& second) {
+// From the first to the second of two segments that are not parallel, where they come closest.
+Segment shortest_way(const Segment& first, const Segment& second) {
     const V3 along_first = first.end - first.start, along_second = second.end - second.start;
     const V3 between = first.start - second.start;
     const float first_squared = std::max(length_squared(along_first), 1e-20f);
@@ -162,7 +162,7 @@ V3 midpoint_between(const Segment& first, const Segment& second) {
     float s = std::clamp((mixed * second_offset - first_offset * second_squared) / determinant, 0.0f, 1.0f);
     const float t = std::clamp((mixed * s + second_offset) / second_squared, 0.0f, 1.0f);
     s = std::clamp((mixed * t - first_offset) / first_squared, 0.0f, 1.0f);
-    return (first.start + along_first * s + second.start + along_second * t) * 0.5f;
+    return {first.start + along_first * s, second.start + along_second * t};
 }
 
 // Cuts off what lies above the plane.
@@ -221,7 +221,10 @@ void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, st
     if (edges->separation > clearly_above(std::max(face_a->separation, face_b->separation))) {
         const Segment edge_a = outermost_edge(a, edges->direction_a, edges->normal);
         const Segment edge_b = outermost_edge(b, edges->direction_b, -edges->normal);
-        contacts.push_back({midpoint_between(edge_a, edge_b), edges->normal, edges->separation, key_a, key_b});
+        const auto& [on_a, on_b] = shortest_way(edge_a, edge_b);
+        // Edges that end before they cross are farther apart than the axis tells.
+        if (edges->separation > 0 && length(on_b - on_a) > margin) return;
+        contacts.push_back({(on_a + on_b) * 0.5f, edges->normal, edges->separation, key_a, key_b});
         return;
     }
 

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <vector>
 
@@ -170,7 +168,6 @@ private:
         solver::Scratch solver;
         std::vector<Tf> starts;  // by id: where the bodies were before any of them moved
         std::vector<BodyId> in_the_way;
-        std::vector<std::uint32_t> triangles;
         std::vector<std::uint8_t> restless;  // by id: may not sleep, or touches one that may not
     };
 

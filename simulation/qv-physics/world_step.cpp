@@ -333,8 +333,8 @@ std::optional<World::Impact> World::first_impact(BodyId id, float time) {
         if (other == id || !may_collide(std::minmax(id, other))) continue;
         const Body& obstacle = bodies_[other];
         const V3 motion = (body.linear_velocity - obstacle.linear_velocity) * time;
-        const auto impact = ccd::first_impact(
-            box, motion, {obstacle.shape, scratch_.starts[other], obstacle.filter_info}, filter_, scratch_.triangles);
+        const auto impact =
+            ccd::first_impact(box, motion, {obstacle.shape, scratch_.starts[other], obstacle.filter_info}, filter_);
         if (impact && (!first || impact->share * time < first->time)) {
             first = Impact{other, impact->share * time, impact->normal};
         }

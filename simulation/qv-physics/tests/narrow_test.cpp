@@ -193,6 +193,20 @@ TEST(NarrowPhase, OnlyRealEdgesAreObstacles) {
     }
 }
 
+// A thin corner is out of each triangle sooner by the seam than upwards. The floor must push it up all the same.
+TEST(NarrowPhase, SharpCornerDoesNotSlipThroughASeam) {
+    const Shape spike = *Shape::hull(std::vector<V3>{
+        {0, -0.5f, 0}, {-0.15f, 0.5f, -0.15f}, {0.15f, 0.5f, -0.15f}, {-0.15f, 0.5f, 0.15f}, {0.15f, 0.5f, 0.15f}});
+    for (const float x : {0.0f, 0.002f, -0.002f}) {
+        const auto contacts = collide(spike, {{}, {x, 0.45f, 0}}, floor_at({}));
+        ASSERT_FALSE(contacts.empty()) << x;
+        for (const RawContact& contact : contacts) {
+            EXPECT_TRUE(is_near(contact.normal, {0, -1, 0}, 1e-6f)) << x;
+            EXPECT_NEAR(contact.separation, -0.05f, 1e-5f) << x;
+        }
+    }
+}
+
 TEST(NarrowPhase, KeysNameTheChildAndTheTriangle) {
     const Shape pair{Compound{{{Sphere{0.5f}}, {{}, {-2, 0, 1}}}, {box(0.5f, 0.5f, 0.5f), {{}, {2, 0, -2.5f}}}}};
     std::vector<std::pair<std::uint32_t, std::uint32_t>> keys;

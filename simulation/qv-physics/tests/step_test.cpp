@@ -3,6 +3,7 @@
 
 #include <cmath>
 #include <memory>
+#include <span>
 
 #include "qv-physics/world.hpp"
 
@@ -182,6 +183,108 @@ TEST(ContinuousCollision, FastBodySlidesOverSeamsAndSweepsLightThingsAway) {
     run(world, 120);
     EXPECT_NEAR(world.body(id).transform.p.x, 122, 1);
     EXPECT_NEAR(world.body(id).linear_velocity.x, 60, 0.5f);
+}
+
+// Carries a line of points sideways: a wall or a floor, two triangles between one point and the next.
+Shape ribbon(std::span<const V3> line, const V3& half_width) {
+    std::vector<V3> corners;
+    std::vector<Mesh::Triangle> triangles;
+    for (const V3& point : line) {
+        const auto next = static_cast<std::uint32_t>(corners.size());
+        if (next > 0) triangles.insert(triangles.end(), {{next - 2, next - 1, next + 1}, {next - 2, next + 1, next}});
+        corners.insert(corners.end(), {point - half_width, point + half_width});
+    }
+    return {std::make_shared<const Mesh>(corners, triangles)};
+}
+
+BodyDesc fast_car(const Shape& shape, const V3& place) {
+    BodyDesc desc = dynamic(shape, place, 1500);
+    desc.friction = 0;
+    desc.ccd = true;
+    return desc;
+}
+
+const Shape& wedge_car() {
+    static const Shape hull = *Shape::hull(std::vector<V3>{{-0.9f, -0.4f, -2},
+                                                           {0.9f, -0.4f, -2},
+                                                           {-0.9f, 0.5f, -2},
+                                                           {0.9f, 0.5f, -2},
+                                                           {-0.9f, -0.4f, 1.6f},
+                                                           {0.9f, -0.4f, 1.6f},
+                                                           {-0.6f, -0.4f, 2},
+                                                           {0.6f, -0.4f, 2}});
+    return hull;
+}
+
+// Pressed against a wall or a floor without friction, a car keeps its speed, wherever between two seams it arrives.
+TEST(WorldStep, CarSlidesOverSeamsAsIfThereWereNone) {
+    struct Surface {
+        const char* name;
+        V3 up, half_width;
+        float radius;  // m: it bends towards the car; negative: away from it
+    };
+    constexpr float straight = 1e6f;
+    const Surface surfaces[] = {{"wall", {1, 0, 0}, {0, 9, 0}, straight},
+                                {"wall bending towards the car", {1, 0, 0}, {0, 9, 0}, 150},
+                                {"wall bending away", {1, 0, 0}, {0, 9, 0}, -150},
+                                {"floor", {0, 1, 0}, {9, 0, 0}, straight},
+                                {"floor in a dip", {0, 1, 0}, {9, 0, 0}, 150}};
+    for (const auto& [name, up, half_width, radius] : surfaces) {
+        for (const float cell : {5.0f, 0.5f}) {
+            std::vector<V3> line;
+            for (float way = -5; way < 75; way += cell) {
+                const float height = 2 * radius * std::pow(std::sin(way / radius / 2), 2.0f);
+                line.push_back(up * height + V3{0, 0, radius * std::sin(way / radius)});
+            }
+            const Shape surface = ribbon(line, half_width);
+            for (const Shape& shape : {Shape{Box{{0.9f, 0.6f, 2}}}, wedge_car()}) {
+                for (int start = 0; start < 10; ++start) {
+                    World world;
+                    world.add_body({.shape = surface});
+                    const V3 place = up * 1.1f + V3{0, 0, 0.5f * static_cast<float>(start)};
+                    const BodyId car = world.add_body(fast_car(shape, place));
+                    world.set_undo_gravity(car, 0.0f);
+                    world.set_velocity(car, V3{0, 0, 30} - up * 3, {});
+                    for (int step = 0; step < 120; ++step) {
+                        world.step();
+                        const Body& body = world.body(car);
+                        const float sine = body.transform.p.z / radius;
+                        const V3 away = up * std::sqrt(1 - sine * sine) - V3{0, 0, sine};
+                        world.apply_force(car, away * (-10 * 1500));
+                    }
+                    EXPECT_GT(length(world.body(car).linear_velocity), 29)
+                        << name << ", cells of " << cell << " m, start " << start;
+                }
+            }
+        }
+    }
+}
+
+TEST(WorldStep, RealEdgesStopACar) {
+    struct Obstacle {
+        const char* name;
+        std::vector<V3> line;  // seen from above; the car comes along z and should get no farther than 40
+        float x;               // of the car
+    };
+    const Obstacle obstacles[] = {{"end of a wall", {{0, 0, 40}, {0, 0, 45}, {0, 0, 50}}, 0.1f},
+                                  {"inner corner", {{0, 0, -5}, {0, 0, 20}, {0, 0, 40}, {9, 0, 40}}, 0.91f},
+                                  {"step in a wall", {{0, 0, -5}, {0, 0, 40}, {0.4f, 0, 40}, {0.4f, 0, 60}}, 0.91f}};
+    for (const auto& [name, line, x] : obstacles) {
+        for (const float speed : {5.0f, 30.0f, 90.0f}) {
+            World world;
+            world.add_body({.shape = ribbon(line, {0, 9, 0})});
+            const BodyId car = world.add_body(fast_car({Box{{0.9f, 0.6f, 2}}}, {x, 0, 36}));
+            world.set_undo_gravity(car, 0.0f);
+            world.set_velocity(car, {0, 0, speed}, {});
+            float farthest = 0;
+            for (int step = 0; step < 30; ++step) {
+                world.step();
+                farthest = std::max(farthest, world.body(car).transform.p.z + 2);
+            }
+            EXPECT_GT(farthest, 39.8f) << name << " " << speed;
+            EXPECT_LT(farthest, 40.2f) << name << " " << speed;
+        }
+    }
 }
 
 // The boxes of the two meet and part within one update. Had the pair been kept, it would outlive both boxes.

@@ -1,0 +1,41 @@
+#include "qv-physics/mesh_patch.hpp"
+
+namespace qv_physics {
+
+bool PlacedTriangle::is_straight_below(const V3& point) const {
+    constexpr float rounding = 0.001f;  // m
+    for (int i = 0; i < 3; ++i) {
+        const V3 side = corners[(i + 1) % 3] - corners[i];
+        if (dot(cross(side, point - corners[i]), normal) < -rounding * length(side)) return false;
+    }
+    return true;
+}
+
+void MeshPatch::fill(const Mesh& mesh, const Tf& placement, const Aabb& region, const TriangleFilter& filter) {
+    keys_.clear();
+    triangles_.clear();
+    mesh.bvh.query(region.transformed(placement.inverse()), keys_);
+    const M3 rotation = placement.q.matrix();
+    for (const std::uint32_t key : keys_) {
+        if (!filter.admits(mesh, key)) continue;
+        std::array<V3, 3> corners = mesh.tri(key);
+        for (V3& corner : corners) corner = rotation * corner + placement.p;
+        triangles_.push_back({key, corners, face_normal(corners[0], corners[1], corners[2])});
+    }
+}
+
+const PlacedTriangle* MeshPatch::find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards) const {
+    if (touched.is_touched_flat(outwards)) return nullptr;
+    const V3 on_edge = point - touched.normal * dot(point - touched.corners[0], touched.normal);
+    for (const PlacedTriangle& other : triangles_) {
+        constexpr float same_plane = 0.005f;  // m
+        constexpr float step = 0.05f;         // m: farther than the point of contact may be off
+        const bool starts_here = std::abs(dot(on_edge - other.corners[0], other.normal)) < same_plane;
+        if (!starts_here || other.is_touched_flat(outwards)) continue;
+        const V3 uphill = direction_or(outwards - other.normal * dot(outwards, other.normal), {});
+        if (other.is_straight_below(on_edge + uphill * step)) return &other;
+    }
+    return nullptr;
+}
+
+}  // namespace qv_physics

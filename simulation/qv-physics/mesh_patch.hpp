@@ -1,0 +1,51 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "qv-physics/filter.hpp"
+#include "qv-physics/math.hpp"
+#include "qv-physics/shape.hpp"
+
+namespace qv_physics {
+
+// A triangle of a mesh at its place in the world.
+struct PlacedTriangle {
+    std::uint32_t key = 0;
+    std::array<V3, 3> corners;
+    V3 normal;  // unit
+
+    // Whether a contact with this unit normal is one with the face and not with an edge. A box may touch with its own
+    // face, a little aslant.
+    bool is_touched_flat(const V3& contact_normal) const {
+        constexpr float cosine = 0.999f;
+        return std::abs(dot(contact_normal, normal)) > cosine;
+    }
+
+    bool is_straight_below(const V3& point) const;  // or above: on either side
+};
+
+// The triangles of a mesh around a body. Kept and filled anew for each pair, it stops taking memory once its lists have
+// grown.
+class MeshPatch {
+public:
+    // Takes the triangles in the world box that the filter admits.
+    void fill(const Mesh& mesh, const Tf& placement, const Aabb& region, const TriangleFilter& filter);
+
+    std::span<const PlacedTriangle> triangles() const { return triangles_; }
+
+    // A triangle knows nothing of its neighbours: in the middle of a floor it still offers its edges as obstacles, and
+    // what slides would stumble over every seam. This tells seams from real edges. A body seems to touch `touched` at
+    // `point`, and the unit vector `outwards` points back to the body. Where another triangle goes on from that point
+    // and rises towards the body, the body would meet that one first: gives it. Null for a real edge, and for a face.
+    const PlacedTriangle* find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards) const;
+
+private:
+    std::vector<std::uint32_t> keys_;
+    std::vector<PlacedTriangle> triangles_;
+};
+
+}  // namespace qv_physics
