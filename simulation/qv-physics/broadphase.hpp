@@ -21,6 +21,10 @@ public:
     void remove(std::uint32_t id);
     void update(std::uint32_t id, const Aabb& box);
 
+    // Sorts in the boxes that were added; else the next change does it, and takes memory for that in the middle of a
+    // race.
+    void sort_in_newest();
+
     const std::optional<Aabb>& box(std::uint32_t id) const { return boxes_.at(id); }
     void query(const Aabb& box, std::vector<std::uint32_t>& found) const;  // appends ascending ids
 
@@ -46,7 +50,6 @@ private:
     };
 
     static bool sorts_before(const Endpoint& a, const Endpoint& b);
-    void sort_in_newest();
     void move(int axis, std::uint32_t id, bool is_max, float value);
     void crossed(std::uint32_t a, std::uint32_t b);
 

@@ -8,7 +8,10 @@
 
 namespace qv_physics {
 
-World::World(const WorldSettings& settings, const CollisionFilter& filter) : settings_(settings), filter_(filter) {}
+World::World(const WorldSettings& settings, const CollisionFilter& filter) : settings_(settings), filter_(filter) {
+    // A body may go fast for the first time in the middle of a race.
+    scratch_.in_the_way.reserve(64);
+}
 
 // The next step takes up the pairs that the new body makes.
 BodyId World::add_body(BodyDesc desc) {

@@ -50,6 +50,7 @@ void World::apply_forces() {
 // a box that lags behind by less still meets all that it must; and everything on a level ground trembles at one height,
 // where a thousand boxes would change places all the time.
 void World::update_broadphase() {
+    broadphase_.sort_in_newest();
     const float lag = settings_.margin / 4;
     const auto has_moved = [lag](const V3& from, const V3& to) {
         return !(std::abs(to.x - from.x) <= lag && std::abs(to.y - from.y) <= lag && std::abs(to.z - from.z) <= lag);

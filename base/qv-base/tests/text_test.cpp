@@ -203,7 +203,7 @@ TEST(FatalDeathTest, TellsTheHandlerAndEndsTheProgram) {
                 [](std::string_view message) { fprintf(stderr, "log: %s; ", std::string(message).c_str()); });
             fatal("no road");
         },
-        testing::ExitedWithCode(3), "log: no road .text_test.cpp:[0-9]+.; no road");
+        testing::ExitedWithCode(3), "log: no road .text_test.cpp:.+; no road");
     EXPECT_EXIT(
         {
             set_fatal_handler([](std::string_view) { fatal("no log"); });

@@ -1,24 +1,7 @@
 #include <benchmark/benchmark.h>
 
-#include <cstdlib>
-#include <new>
-
 #include "../tests/test_track.hpp"
-
-// Counts every allocation of the program.
-static std::size_t allocations = 0;
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
+#include "qv-base/testing/allocations.hpp"
 
 namespace qv_driving {
 namespace {
@@ -32,10 +15,10 @@ void drive_one_car(benchmark::State& state) {
     for (auto _ : state) {
         state.PauseTiming();
         track.world.step();
-        const std::size_t before = allocations;
+        const std::size_t before = qv_base::allocations;
         state.ResumeTiming();
         track.status = track.car.update(track.world, controls, track);
-        allocated += allocations - before;
+        allocated += qv_base::allocations - before;
     }
     state.counters["allocations"] = static_cast<double>(allocated);
     state.counters["mph"] = track.status.mph;
@@ -47,9 +30,9 @@ void tick_one_car(benchmark::State& state) {
     TestTrack track;
     const CarControls controls{.steer = 0.3f, .throttle = 0.5f};
     track.run(300, controls);
-    const std::size_t before = allocations;
+    const std::size_t before = qv_base::allocations;
     for (auto _ : state) track.tick(controls);
-    state.counters["allocations"] = static_cast<double>(allocations - before);
+    state.counters["allocations"] = static_cast<double>(qv_base::allocations - before);
 }
 BENCHMARK(tick_one_car)->Unit(benchmark::kMicrosecond);
 

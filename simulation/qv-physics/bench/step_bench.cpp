@@ -1,30 +1,9 @@
 #include <benchmark/benchmark.h>
 
-#include <atomic>
 #include <cmath>
-#include <cstdlib>
-#include <new>
 
+#include "qv-base/testing/allocations.hpp"
 #include "qv-physics/world.hpp"
-
-namespace {
-
-std::atomic<std::uint64_t> allocations = 0;
-
-}  // namespace
-
-// Counts what the steps allocate: once a race runs, that should be nothing.
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size)) return memory;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept {
-    std::free(memory);
-}
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept {
-    std::free(memory);
-}
 
 namespace qv_physics {
 namespace {
@@ -92,10 +71,10 @@ void run_race(benchmark::State& state, const WorldSettings& settings) {
     };
     for (int warm_up = 0; warm_up < 700; ++warm_up) tick();  // one whole circle
 
-    const std::uint64_t allocated_before = allocations;
+    const std::uint64_t allocated_before = qv_base::allocations;
     for (auto _ : state) tick();
-    state.counters["allocations_per_tick"] =
-        benchmark::Counter(static_cast<double>(allocations - allocated_before), benchmark::Counter::kAvgIterations);
+    state.counters["allocations_per_tick"] = benchmark::Counter(
+        static_cast<double>(qv_base::allocations - allocated_before), benchmark::Counter::kAvgIterations);
 }
 
 void race_tick(benchmark::State& state) {
