@@ -152,8 +152,24 @@ private:
                 release(event.key.keysym.scancode, handler);
                 break;
             case SDL_WINDOWEVENT:
-                if (event.window.event == SDL_WINDOWEVENT_SIZE_CHANGED) resize(event.window.windowID, handler);
-                if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) release_all(handler);
+                deliver_window_event(event.window, handler);
+                break;
+            default:
+                break;
+        }
+    }
+
+    void deliver_window_event(const SDL_WindowEvent& event, Handler& handler) {
+        switch (event.event) {
+            case SDL_WINDOWEVENT_SIZE_CHANGED:
+            case SDL_WINDOWEVENT_RESTORED:
+                if (SDL_Window* window = SDL_GetWindowFromID(event.windowID)) resize(pixel_size(window), handler);
+                break;
+            case SDL_WINDOWEVENT_MINIMIZED:
+                resize({}, handler);
+                break;
+            case SDL_WINDOWEVENT_FOCUS_LOST:
+                release_all(handler);
                 break;
             default:
                 break;
@@ -176,11 +192,8 @@ private:
         for (const Key key : std::exchange(held_keys_, {})) handler.key_changed(key, false);
     }
 
-    void resize(Uint32 window_id, Handler& handler) {
-        SDL_Window* window = SDL_GetWindowFromID(window_id);
-        if (!window || pixel_size(window) == inner_size_) return;
-        inner_size_ = pixel_size(window);
-        handler.resized(inner_size_);
+    void resize(Size inner_size, Handler& handler) {
+        if (inner_size != std::exchange(inner_size_, inner_size)) handler.resized(inner_size);
     }
 
     SdlSubsystem video_{SDL_INIT_VIDEO};

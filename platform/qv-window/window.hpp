@@ -66,7 +66,7 @@ class Handler {
 public:
     virtual ~Handler() = default;
     virtual void resumed(EventLoop& loop) = 0;  // comes first, and once: the moment to create the window
-    virtual void resized(Size inner_size) = 0;
+    virtual void resized(Size inner_size) = 0;  // 0 by 0 while the window is minimised
     virtual void close_requested(EventLoop& loop) = 0;
     virtual void redraw_requested(EventLoop& loop) = 0;
     // An automatic repeat counts as another press. Keys that are down when the window loses the focus are released.

@@ -20,10 +20,18 @@ void push_key(Uint32 type, SDL_Scancode scan_code, bool repeat = false) {
     SDL_PushEvent(&event);
 }
 
+// Of the only window; SDL never uses a number twice.
+Uint32 window_id() {
+    Uint32 id = 1;
+    while (!SDL_GetWindowFromID(id)) ++id;
+    return id;
+}
+
 void push_window_event(Uint8 kind) {
     SDL_Event event{};
     event.type = SDL_WINDOWEVENT;
     event.window.event = kind;
+    event.window.windowID = window_id();
     SDL_PushEvent(&event);
 }
 
@@ -120,11 +128,19 @@ TEST_F(SdlWindowWithoutScreen, LeavesTheEventsOfGamepadsInTheQueue) {
     EXPECT_EQ(left.jbutton.button, 5);
 }
 
+TEST_F(SdlWindowWithoutScreen, HasNoSizeWhileItIsMinimised) {
+    handler.on_resumed = [](Window&) {
+        push_window_event(SDL_WINDOWEVENT_MINIMIZED);
+        push_window_event(SDL_WINDOWEVENT_RESTORED);
+        push_quit();
+    };
+    loop->run(handler);
+    EXPECT_THAT(handler.log, ElementsAre("resumed", "resized 0x0", "resized 320x200", "close"));
+}
+
 TEST_F(SdlWindowWithoutScreen, TellsOfANewSize) {
     handler.on_resumed = [](Window& window) {
-        Uint32 id = 1;
-        while (!SDL_GetWindowFromID(id)) ++id;
-        SDL_SetWindowSize(SDL_GetWindowFromID(id), 400, 300);
+        SDL_SetWindowSize(SDL_GetWindowFromID(window_id()), 400, 300);
         window.request_redraw();
     };
     handler.on_redraw = [](EventLoop& running) { running.exit(); };
