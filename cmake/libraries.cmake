@@ -21,6 +21,9 @@ if(QV_CHECKED)
   add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize-recover=all -fno-omit-frame-pointer)
   add_link_options(-fsanitize=address,undefined)
 endif()
+if(MINGW)
+  add_link_options(-static)  # the compiler's own libraries go into the program
+endif()
 
 # qv_library(NAME SOURCES ... [USES ...]): the library of this folder. USES is the only place where its dependencies
 # are written. Sources under tests/ become the program NAME-tests and its tests, those under bench/ NAME-bench.

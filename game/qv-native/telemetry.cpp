@@ -71,10 +71,11 @@ std::optional<fs::path> create_file(const fs::path& folder, std::int64_t unix_ti
     for (int run = 0; run < 100; ++run) {
         const auto suffix = run == 0 ? "" : fmt::format("-{}", run);
         const auto path = folder / fmt::format("qv-native-{}{}.log", unix_time, suffix);
-        file.open(path, std::ios::out | std::ios::binary | std::ios::noreplace);
-        if (file.is_open()) return path;
-        file.clear();
-        if (!fs::exists(path)) return {};
+        // (Not std::ios::noreplace: the C library of older Windows refuses to open a file with it.)
+        std::error_code error;
+        if (fs::exists(path, error)) continue;
+        file.open(path, std::ios::out | std::ios::binary);
+        return file.is_open() ? std::optional(path) : std::nullopt;
     }
     return {};
 }

@@ -13,7 +13,7 @@
 // looks. They are written in C; nothing of the engine takes memory with calloc.
 const char* __lsan_default_suppressions() {
     return "leak:__interceptor_calloc\n"
-           "leak:_dl_map_object_deps\n";  // the system's own loader, while it loads the drivers
+           "leak:ld-linux\n";  // the system's own loader, while it loads the drivers
 }
 // A driver's thread may be ending while the checker looks at it, so thread-local memory is left alone.
 const char* __lsan_default_options() {

@@ -83,9 +83,9 @@ ConeTwist::ConeTwist(const V3& pivot_a_, const V3& pivot_b_, const V3& axis_a_, 
       axis_b(axis_b_),
       ref_a(tangent_of(axis_a_)),
       ref_b(tangent_of(axis_b_)),
-      cos_cone(std::cos(cone_angle)),
-      sin_twist_min(std::sin(twist_min)),
-      sin_twist_max(std::sin(twist_max)) {}
+      cos_cone(cosine(cone_angle)),
+      sin_twist_min(sine(twist_min)),
+      sin_twist_max(sine(twist_max)) {}
 
 void Constraint::build_rows(BodyId id_a, const Body& a, BodyId id_b, const Body& b, float dt, float erp,
                             std::vector<SolverRow>& rows) const {

@@ -414,7 +414,7 @@ std::span<const V3> Solid::points() const {
 V3 Solid::untilted_point(const V3& point, const V3& tilted_normal, const V3& normal) const {
     V3 on_core = point - tilted_normal * rounding;
     if (core == Core::Cylinder) {
-        const float across = std::hypot(normal.x, normal.z);
+        const float across = std::sqrt(normal.x * normal.x + normal.z * normal.z);
         const bool stands = across < 0.02f;
         if (!stands) {
             const float scale = half_extents.x / across;

@@ -60,6 +60,10 @@ constexpr V3 max(const V3& a, const V3& b) {
     return {a.x > b.x ? a.x : b.x, a.y > b.y ? a.y : b.y, a.z > b.z ? a.z : b.z};
 }
 
+// Sine and cosine of the same last digit on every machine: the libraries differ only far behind a float's digits.
+inline float sine(float angle) { return static_cast<float>(std::sin(static_cast<double>(angle))); }
+inline float cosine(float angle) { return static_cast<float>(std::cos(static_cast<double>(angle))); }
+
 // The direction of v, or `fallback` where v is too short to have one.
 inline V3 direction_or(const V3& v, const V3& fallback) {
     const float squared = length_squared(v);

@@ -26,7 +26,7 @@ const Poly& unit_prism() {
         std::vector<V3> corners;
         for (int i = 0; i < sides; ++i) {
             const float angle = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / sides;
-            for (const float y : {-1.0f, 1.0f}) corners.push_back({std::cos(angle), y, std::sin(angle)});
+            for (const float y : {-1.0f, 1.0f}) corners.push_back({cosine(angle), y, sine(angle)});
         }
         return Poly::hull(corners).value();
     }();

@@ -1,9 +1,7 @@
-#include <gtest/gtest.h>
-#include <sys/wait.h>
+#include "qv-base/testing/program.hpp"
 
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
+#include <gtest/gtest.h>
+
 #include <string>
 
 #include "qv-window/testing/virtual_screen.hpp"
@@ -11,25 +9,9 @@
 // The program from outside: what it prints and how it ends.
 namespace {
 
-struct Run {
-    int status = -1;
-    std::string output, errors;
-};
-
-Run run(const std::string& environment, const std::string& arguments) {
-    const auto error_file = std::filesystem::path(testing::TempDir()) /
-                            (std::string(testing::UnitTest::GetInstance()->current_test_info()->name()) + ".txt");
-    const auto command = "env -u DISPLAY -u WAYLAND_DISPLAY QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " + environment +
-                         " " QV_NATIVE_PROGRAM " " + arguments + " 2>" + error_file.string();
-    Run result;
-    FILE* pipe = popen(command.c_str(), "r");
-    char buffer[4096];
-    while (const auto size = std::fread(buffer, 1, sizeof buffer, pipe)) result.output.append(buffer, size);
-    result.status = WEXITSTATUS(pclose(pipe));
-    std::ifstream errors(error_file);
-    result.errors.assign(std::istreambuf_iterator<char>(errors), {});
-    std::filesystem::remove(error_file);
-    return result;
+qv_base::ProgramRun run(const std::string& environment, const std::string& arguments) {
+    return qv_base::run_program("env -u DISPLAY -u WAYLAND_DISPLAY QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " +
+                                environment + " " QV_NATIVE_PROGRAM " " + arguments);
 }
 
 TEST(Program, EndsWithAMessageWhenItIsMisused) {

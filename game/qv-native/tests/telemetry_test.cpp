@@ -7,6 +7,7 @@
 #include <set>
 
 #include "qv-native/frame_record.hpp"
+#include "qv-system/testing/environment.hpp"
 
 namespace qv_native {
 namespace {
@@ -14,8 +15,8 @@ namespace {
 namespace fs = std::filesystem;
 
 TEST(SessionLog, SaysWhoRanWithWhatButNotWhereTheGameLies) {
-    setenv("QV_GAME_DIR", "/secret/place", 1);
-    setenv("QV_FRAMES", "60", 1);
+    qv_system::set_environment("QV_GAME_DIR", "/secret/place");
+    qv_system::set_environment("QV_FRAMES", "60");
     const auto path = telemetry::init(std::vector<std::string>{"--game-dir", "/secret/game", "--level", "downtown"});
     ASSERT_TRUE(path);
     telemetry::line("two\nlines");
