@@ -22,7 +22,8 @@ std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const std::f
 
 // Writes the file under a temporary name beside `path`, then renames it over: whatever fails, `path` holds either its
 // old content or all of the new, and no temporary file stays behind. The folder must exist.
-std::expected<void, std::error_code> write_file(const std::filesystem::path& path, std::span<const std::uint8_t> bytes);
+[[nodiscard]] std::expected<void, std::error_code> write_file(const std::filesystem::path& path,
+                                                              std::span<const std::uint8_t> bytes);
 
 // Where a file or folder of the game lies below `folder`. The game asks for "data\resident.ark" and does not mind when
 // the disk says "DATA/Resident.ark": each part of the name is looked for as it is written first, then without regard

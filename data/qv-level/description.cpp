@@ -51,9 +51,8 @@ std::optional<CollisionFile> collision_file(std::string_view level, const LevelF
                                             std::span<const std::uint8_t> bytes) {
     auto summary = collision::summarize(bytes);
     if (!summary) return std::nullopt;
-    std::string path = file.path(level);
-    const std::uint32_t hash = names::hash(path);
-    return CollisionFile{.path = std::move(path), .hash = hash, .size = bytes.size(), .summary = std::move(*summary)};
+    return CollisionFile{
+        .path = file.path(level), .hash = file.hash(level), .size = bytes.size(), .summary = std::move(*summary)};
 }
 
 namespace {

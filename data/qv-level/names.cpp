@@ -60,6 +60,10 @@ std::string LevelFile::path(std::string_view level) const {
     return path;
 }
 
+std::uint32_t LevelFile::hash(std::string_view level) const {
+    return names::hash(path(level));
+}
+
 std::string debug(const LevelFile& file) {
     const KindOfFile& kind = kinds[file.kind];
     std::string text(kind.name);

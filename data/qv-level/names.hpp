@@ -43,6 +43,7 @@ struct LevelFile {
     std::string rig = {};   // for LightRig
 
     std::string path(std::string_view level) const;
+    std::uint32_t hash(std::string_view level) const;  // of the path
     bool is_in_powerplay_archives() const { return kind >= PowerplayInfo; }
 };
 

@@ -18,33 +18,33 @@ constexpr float dpad_pressed = 0.5f;
 
 std::optional<PadButton> button_of(Control control) {
     switch (control) {
-        case Control::south:
+        case Control::South:
             return qv_engine::South;
-        case Control::east:
+        case Control::East:
             return qv_engine::East;
-        case Control::west:
+        case Control::West:
             return qv_engine::West;
-        case Control::north:
+        case Control::North:
             return qv_engine::North;
-        case Control::left_shoulder:
+        case Control::LeftShoulder:
             return qv_engine::LeftShoulder;
-        case Control::right_shoulder:
+        case Control::RightShoulder:
             return qv_engine::RightShoulder;
-        case Control::select:
+        case Control::Select:
             return qv_engine::Select;
-        case Control::start:
+        case Control::Start:
             return qv_engine::Start;
-        case Control::left_stick_press:
+        case Control::LeftStickPress:
             return qv_engine::LeftStickPress;
-        case Control::right_stick_press:
+        case Control::RightStickPress:
             return qv_engine::RightStickPress;
-        case Control::dpad_up:
+        case Control::DpadUp:
             return qv_engine::DpadUp;
-        case Control::dpad_down:
+        case Control::DpadDown:
             return qv_engine::DpadDown;
-        case Control::dpad_left:
+        case Control::DpadLeft:
             return qv_engine::DpadLeft;
-        case Control::dpad_right:
+        case Control::DpadRight:
             return qv_engine::DpadRight;
         default:
             return {};
@@ -53,17 +53,17 @@ std::optional<PadButton> button_of(Control control) {
 
 std::optional<PadAxis> axis_of(Control control) {
     switch (control) {
-        case Control::left_stick_x:
+        case Control::LeftStickX:
             return PadAxis::LeftX;
-        case Control::left_stick_y:
+        case Control::LeftStickY:
             return PadAxis::LeftY;
-        case Control::right_stick_x:
+        case Control::RightStickX:
             return PadAxis::RightX;
-        case Control::right_stick_y:
+        case Control::RightStickY:
             return PadAxis::RightY;
-        case Control::left_trigger:
+        case Control::LeftTrigger:
             return PadAxis::LeftTrigger;
-        case Control::right_trigger:
+        case Control::RightTrigger:
             return PadAxis::RightTrigger;
         default:
             return {};
@@ -74,36 +74,36 @@ std::optional<PadAxis> axis_of(Control control) {
 template <class OnButton, class OnAxis>
 void visit_changes(const qv_gamepad::Event& event, OnButton on_button, OnAxis on_axis) {
     switch (event.kind) {
-        case EventKind::pressed:
-        case EventKind::released:
-            if (const auto button = button_of(event.control)) on_button(*button, event.kind == EventKind::pressed);
+        case EventKind::Pressed:
+        case EventKind::Released:
+            if (const auto button = button_of(event.control)) on_button(*button, event.kind == EventKind::Pressed);
             break;
-        case EventKind::button_value:
-        case EventKind::axis_value:
-            if (event.control == Control::dpad_x) {
+        case EventKind::ButtonValue:
+        case EventKind::AxisValue:
+            if (event.control == Control::DpadX) {
                 on_button(qv_engine::DpadLeft, event.value <= -dpad_pressed);
                 on_button(qv_engine::DpadRight, event.value >= dpad_pressed);
-            } else if (event.control == Control::dpad_y) {
+            } else if (event.control == Control::DpadY) {
                 on_button(qv_engine::DpadDown, event.value <= -dpad_pressed);
                 on_button(qv_engine::DpadUp, event.value >= dpad_pressed);
             } else if (const auto axis = axis_of(event.control)) {
                 on_axis(*axis, event.value);
             }
             break;
-        case EventKind::connected:
-        case EventKind::disconnected:
+        case EventKind::Connected:
+        case EventKind::Disconnected:
             break;
     }
 }
 
 std::optional<RawEvent> native_event(const qv_gamepad::Event& event) {
     switch (event.kind) {
-        case EventKind::pressed:
+        case EventKind::Pressed:
             return RawEvent{RawKey::button(event.code), event.pad, 1};
-        case EventKind::released:
+        case EventKind::Released:
             return RawEvent{RawKey::button(event.code), event.pad, 0};
-        case EventKind::button_value:
-        case EventKind::axis_value:
+        case EventKind::ButtonValue:
+        case EventKind::AxisValue:
             return RawEvent{RawKey::axis(event.code), event.pad, event.value};
         default:
             return {};
@@ -121,8 +121,8 @@ std::vector<qv_settings::PadInfo> info(qv_gamepad::Gamepads& gamepads) {
 }
 
 std::vector<PadEvent> translate(const qv_gamepad::Event& event) {
-    if (event.kind == EventKind::connected) return {{event.pad, PadEvent::Connected{}}};
-    if (event.kind == EventKind::disconnected) return {{event.pad, PadEvent::Disconnected{}}};
+    if (event.kind == EventKind::Connected) return {{event.pad, PadEvent::Connected{}}};
+    if (event.kind == EventKind::Disconnected) return {{event.pad, PadEvent::Disconnected{}}};
     std::vector<PadEvent> events;
     visit_changes(
         event,
@@ -153,8 +153,8 @@ Pumped pump_full(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input,
     Pumped pumped;
     for (const auto& event : gamepads.take_events()) {
         if (const auto native = native_event(event)) pumped.native.push_back(*native);
-        if (event.kind == EventKind::connected) pumped.connected.push_back(event.pad);
-        if (event.kind == EventKind::disconnected) pumped.disconnected.push_back(event.pad);
+        if (event.kind == EventKind::Connected) pumped.connected.push_back(event.pad);
+        if (event.kind == EventKind::Disconnected) pumped.disconnected.push_back(event.pad);
         for (auto& standard : std_events(event)) pumped.standard.push_back(std::move(standard));
         if (is_routed(event.pad)) continue;
         for (const auto& change : translate(event)) input.push(change);

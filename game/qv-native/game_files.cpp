@@ -9,6 +9,7 @@
 
 #include "qv-base/files.hpp"
 #include "qv-base/text.hpp"
+#include "qv-system/system.hpp"
 #include "qvark/archive.hpp"
 
 namespace qv_native::sandbox {
@@ -37,6 +38,16 @@ std::expected<fs::path, std::string> find_game_folder(const GameFolderHints& hin
     return std::unexpected(
         "the game folder is needed: --game-dir <path>, QV_GAME_DIR, or put the executable next to the game's data "
         "folder");
+}
+
+std::expected<fs::path, std::string> game_folder(const Args& args) {
+    GameFolderHints hints{.option = args.game_dir};
+    if (const auto variable = qv_system::environment("QV_GAME_DIR"))
+        hints.variable = qv_base::path_from_utf8(*variable);
+    if (const auto program = qv_system::executable_path()) hints.executable_folder = program->parent_path();
+    std::error_code error;
+    if (auto folder = fs::current_path(error); !error) hints.current_folder = std::move(folder);
+    return find_game_folder(hints);
 }
 
 namespace {

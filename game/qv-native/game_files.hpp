@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "qv-assets/ark.hpp"
+#include "qv-native/args.hpp"
 
 // The game's folder on disk and the archives in it. The engine brings no data of its own. Errors are texts for people.
 namespace qv_native::sandbox {
@@ -26,6 +27,9 @@ struct GameFolderHints {
     std::optional<std::filesystem::path> current_folder;     // likewise
 };
 std::expected<std::filesystem::path, std::string> find_game_folder(const GameFolderHints& hints);
+
+// With the hints that this process has.
+std::expected<std::filesystem::path, std::string> game_folder(const Args& args);
 
 // An archive on disk. It holds the table in memory and reads entries when they are asked for. Any thread may read; they
 // take turns.

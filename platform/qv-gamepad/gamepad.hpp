@@ -15,52 +15,52 @@ struct Error {
 
 // A control by its place on a standard pad.
 enum class Control : std::uint8_t {
-    other,  // a control without a place there; its code still tells it apart
-    south,
-    east,
-    west,
-    north,
-    left_shoulder,
-    right_shoulder,
-    left_trigger,  // the lower ones, which are analog on most pads
-    right_trigger,
-    select,
-    start,
-    mode,
-    left_stick_press,
-    right_stick_press,
-    dpad_up,
-    dpad_down,
-    dpad_left,
-    dpad_right,
-    left_stick_x,  // right is positive
-    left_stick_y,  // up is positive
-    right_stick_x,
-    right_stick_y,
-    dpad_x,  // only where the pad reports its d-pad as two axes
-    dpad_y,
+    Other,  // a control without a place there; its code still tells it apart
+    South,
+    East,
+    West,
+    North,
+    LeftShoulder,
+    RightShoulder,
+    LeftTrigger,  // the lower ones, which are analog on most pads
+    RightTrigger,
+    Select,
+    Start,
+    Mode,
+    LeftStickPress,
+    RightStickPress,
+    DpadUp,
+    DpadDown,
+    DpadLeft,
+    DpadRight,
+    LeftStickX,  // right is positive
+    LeftStickY,  // up is positive
+    RightStickX,
+    RightStickY,
+    DpadX,  // only where the pad reports its d-pad as two axes
+    DpadY,
 };
 
 enum class EventKind : std::uint8_t {
-    connected,  // also sent for every pad that is there when the program starts
-    disconnected,
-    pressed,
-    released,
-    button_value,  // of an analog trigger: 0 .. 1
-    axis_value,    // -1 .. 1
+    Connected,  // also sent for every pad that is there when the program starts
+    Disconnected,
+    Pressed,
+    Released,
+    ButtonValue,  // of an analog trigger: 0 .. 1
+    AxisValue,    // -1 .. 1
 };
 
 struct Event {
     EventKind kind;
     std::uint32_t pad;  // tells the pad apart while the program runs
-    Control control = Control::other;
+    Control control = Control::Other;
     std::uint32_t code = 0;  // native_code() of the control
     float value = 0;
     bool operator==(const Event&) const = default;
 };
 
 // The parts of a pad that have numbers of their own. A hat has four buttons: up, right, down, left.
-enum class InputKind : std::uint8_t { button = 1, hat_button = 2, axis = 3 };
+enum class InputKind : std::uint8_t { Button = 1, HatButton = 2, Axis = 3 };
 
 // One physical control of one pad model. Binding profiles store these numbers, so they never change.
 constexpr std::uint32_t native_code(InputKind kind, std::uint32_t index) {

@@ -11,37 +11,37 @@ namespace qv_gamepad {
 namespace {
 
 constexpr std::pair<std::string_view, Control> control_names[] = {
-    {"a", Control::south},
-    {"b", Control::east},
-    {"x", Control::west},
-    {"y", Control::north},
-    {"leftshoulder", Control::left_shoulder},
-    {"rightshoulder", Control::right_shoulder},
-    {"lefttrigger", Control::left_trigger},
-    {"righttrigger", Control::right_trigger},
-    {"back", Control::select},
-    {"start", Control::start},
-    {"guide", Control::mode},
-    {"leftstick", Control::left_stick_press},
-    {"rightstick", Control::right_stick_press},
-    {"dpup", Control::dpad_up},
-    {"dpdown", Control::dpad_down},
-    {"dpleft", Control::dpad_left},
-    {"dpright", Control::dpad_right},
-    {"leftx", Control::left_stick_x},
-    {"lefty", Control::left_stick_y},
-    {"rightx", Control::right_stick_x},
-    {"righty", Control::right_stick_y},
-    {"paddle1", Control::other},
-    {"paddle2", Control::other},
-    {"paddle3", Control::other},
-    {"paddle4", Control::other},
-    {"misc1", Control::other},
-    {"touchpad", Control::other},
+    {"a", Control::South},
+    {"b", Control::East},
+    {"x", Control::West},
+    {"y", Control::North},
+    {"leftshoulder", Control::LeftShoulder},
+    {"rightshoulder", Control::RightShoulder},
+    {"lefttrigger", Control::LeftTrigger},
+    {"righttrigger", Control::RightTrigger},
+    {"back", Control::Select},
+    {"start", Control::Start},
+    {"guide", Control::Mode},
+    {"leftstick", Control::LeftStickPress},
+    {"rightstick", Control::RightStickPress},
+    {"dpup", Control::DpadUp},
+    {"dpdown", Control::DpadDown},
+    {"dpleft", Control::DpadLeft},
+    {"dpright", Control::DpadRight},
+    {"leftx", Control::LeftStickX},
+    {"lefty", Control::LeftStickY},
+    {"rightx", Control::RightStickX},
+    {"righty", Control::RightStickY},
+    {"paddle1", Control::Other},
+    {"paddle2", Control::Other},
+    {"paddle3", Control::Other},
+    {"paddle4", Control::Other},
+    {"misc1", Control::Other},
+    {"touchpad", Control::Other},
 };
 
 bool is_trigger(Control control) {
-    return control == Control::left_trigger || control == Control::right_trigger;
+    return control == Control::LeftTrigger || control == Control::RightTrigger;
 }
 
 std::optional<std::uint32_t> number(std::string_view text) {
@@ -87,13 +87,13 @@ void Layout::add(std::string_view name, std::string_view input) {
     input.remove_prefix(1);
 
     if (kind == 'b') {
-        if (const auto button = number(input)) places_.push_back({native_code(InputKind::button, *button), control});
+        if (const auto button = number(input)) places_.push_back({native_code(InputKind::Button, *button), control});
     } else if (kind == 'h') {
         const auto hat = number(take_field(input, '.'));
         const auto direction = number(input);
         if (!hat || !direction || !std::has_single_bit(*direction)) return;
         const std::uint32_t index = *hat * 4 + std::countr_zero(*direction);
-        places_.push_back({native_code(InputKind::hat_button, index), control});
+        places_.push_back({native_code(InputKind::HatButton, index), control});
     } else if (kind == 'a') {
         const auto axis = number(input);
         if (!axis) return;
@@ -104,32 +104,32 @@ void Layout::add(std::string_view name, std::string_view input) {
             one = -one;
         }
         // Sticks report down as positive.
-        if (control == Control::left_stick_y || control == Control::right_stick_y) one = -one;
+        if (control == Control::LeftStickY || control == Control::RightStickY) one = -one;
         // A d-pad on two axes: the positive direction of each says which way it runs.
-        if (control == Control::dpad_down || control == Control::dpad_left) return;
-        if (control == Control::dpad_up) control = Control::dpad_y;
-        if (control == Control::dpad_right) control = Control::dpad_x;
-        places_.push_back({native_code(InputKind::axis, *axis), control, zero, one});
+        if (control == Control::DpadDown || control == Control::DpadLeft) return;
+        if (control == Control::DpadUp) control = Control::DpadY;
+        if (control == Control::DpadRight) control = Control::DpadX;
+        places_.push_back({native_code(InputKind::Axis, *axis), control, zero, one});
     }
 }
 
 void Layout::button_changed(std::uint32_t pad, std::uint32_t code, bool pressed, std::vector<Event>& events) const {
-    const EventKind kind = pressed ? EventKind::pressed : EventKind::released;
-    if (places_.empty()) events.push_back({kind, pad, Control::other, code});
+    const EventKind kind = pressed ? EventKind::Pressed : EventKind::Released;
+    if (places_.empty()) events.push_back({kind, pad, Control::Other, code});
     for (const Place& place : places_) {
         if (place.code == code) events.push_back({kind, pad, place.control, code});
     }
 }
 
 void Layout::axis_changed(std::uint32_t pad, std::uint32_t code, float position, std::vector<Event>& events) const {
-    if (places_.empty()) events.push_back({EventKind::axis_value, pad, Control::other, code, position});
+    if (places_.empty()) events.push_back({EventKind::AxisValue, pad, Control::Other, code, position});
     for (const Place& place : places_) {
         if (place.code != code) continue;
         const float value = (position - place.zero) / (place.one - place.zero);
         if (is_trigger(place.control)) {
-            events.push_back({EventKind::button_value, pad, place.control, code, std::clamp(value, 0.f, 1.f)});
+            events.push_back({EventKind::ButtonValue, pad, place.control, code, std::clamp(value, 0.f, 1.f)});
         } else {
-            events.push_back({EventKind::axis_value, pad, place.control, code, std::clamp(value, -1.f, 1.f)});
+            events.push_back({EventKind::AxisValue, pad, place.control, code, std::clamp(value, -1.f, 1.f)});
         }
     }
 }

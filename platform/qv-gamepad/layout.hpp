@@ -13,7 +13,7 @@ namespace qv_gamepad {
 // switch, a button's pressure). It is dropped, or a player who binds controls would bind that one twice.
 class Layout {
 public:
-    Layout() = default;  // a joystick or a wheel that nobody has described: each control is an `other`
+    Layout() = default;  // a joystick or a wheel that nobody has described: each control is `Other`
 
     // From a line of SDL's controller database: "id,name,a:b0,leftx:a0,lefttrigger:a2,dpup:h0.1,".
     explicit Layout(std::string_view mapping);

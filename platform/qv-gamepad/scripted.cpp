@@ -5,13 +5,13 @@
 namespace qv_gamepad {
 
 void ScriptedGamepads::connect(PadInfo pad) {
-    events_.push_back({EventKind::connected, pad.id});
+    events_.push_back({EventKind::Connected, pad.id});
     pads_.push_back(std::move(pad));
 }
 
 void ScriptedGamepads::disconnect(std::uint32_t pad) {
     if (std::erase_if(pads_, [&](const PadInfo& known) { return known.id == pad; }) == 0) return;
-    events_.push_back({EventKind::disconnected, pad});
+    events_.push_back({EventKind::Disconnected, pad});
 }
 
 void ScriptedGamepads::send(const Event& event) {

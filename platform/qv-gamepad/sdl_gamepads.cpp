@@ -64,7 +64,7 @@ private:
             case SDL_JOYBUTTONDOWN:
             case SDL_JOYBUTTONUP:
                 if (const Pad* pad = find(event.jbutton.which)) {
-                    pad->layout.button_changed(pad->info.id, native_code(InputKind::button, event.jbutton.button),
+                    pad->layout.button_changed(pad->info.id, native_code(InputKind::Button, event.jbutton.button),
                                                event.type == SDL_JOYBUTTONDOWN, events_);
                 }
                 break;
@@ -74,7 +74,7 @@ private:
             case SDL_JOYAXISMOTION:
                 if (const Pad* pad = find(event.jaxis.which)) {
                     const float position = std::max(float(event.jaxis.value) / SDL_JOYSTICK_AXIS_MAX, -1.f);
-                    pad->layout.axis_changed(pad->info.id, native_code(InputKind::axis, event.jaxis.axis), position,
+                    pad->layout.axis_changed(pad->info.id, native_code(InputKind::Axis, event.jaxis.axis), position,
                                              events_);
                 }
                 break;
@@ -93,14 +93,14 @@ private:
                     .vendor = SDL_JoystickGetVendor(pad.joystick.get()),
                     .product = SDL_JoystickGetProduct(pad.joystick.get())};
         pad.layout = layout_of(device_index);
-        events_.push_back({EventKind::connected, pad.info.id});
+        events_.push_back({EventKind::Connected, pad.info.id});
         pads_.push_back(std::move(pad));
     }
 
     void disconnect(SDL_JoystickID id) {
         const Pad* pad = find(id);
         if (!pad) return;
-        events_.push_back({EventKind::disconnected, pad->info.id});
+        events_.push_back({EventKind::Disconnected, pad->info.id});
         pads_.erase(pads_.begin() + (pad - pads_.data()));
     }
 
@@ -108,7 +108,7 @@ private:
         const int changed = std::exchange(pad.hats[hat], held) ^ held;
         for (std::uint32_t direction = 0; direction < 4; ++direction) {
             if (!(changed >> direction & 1)) continue;
-            pad.layout.button_changed(pad.info.id, native_code(InputKind::hat_button, hat * 4u + direction),
+            pad.layout.button_changed(pad.info.id, native_code(InputKind::HatButton, hat * 4u + direction),
                                       held >> direction & 1, events_);
         }
     }

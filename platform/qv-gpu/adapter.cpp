@@ -27,7 +27,7 @@ namespace {
 constexpr struct {
     Features feature;
     abi::FeatureName name;
-} kFeatures[] = {
+} feature_names[] = {
     {Features::TextureCompressionBc, abi::FeatureName::TextureCompressionBc},
     {Features::TextureCompressionBcVolumes, abi::FeatureName::TextureCompressionBcSliced3d},
     {Features::Float32Filterable, abi::FeatureName::Float32Filterable},
@@ -59,7 +59,7 @@ Features read_features(native::Adapter* adapter) {
     abi::wgpuAdapterGetFeatures(adapter, &supported);
     Features features = Features::None;
     for (const abi::FeatureName name : std::span(supported.features, supported.count)) {
-        for (const auto& known : kFeatures) {
+        for (const auto& known : feature_names) {
             if (known.name == name) features |= known.feature;
         }
     }
@@ -147,10 +147,9 @@ std::string describe(const AdapterInfo& info) {
 Instance::Instance() : Handle(abi::wgpuCreateInstance(nullptr)) {}
 
 std::vector<Adapter> Instance::adapters(BackEnds back_ends) const {
-    static constexpr BackEnd kPrimary[] = {BackEnd::Vulkan, BackEnd::Metal, BackEnd::Direct3d12};
-    static constexpr BackEnd kOpenGl[] = {BackEnd::OpenGl, BackEnd::OpenGles};
-    const std::span<const BackEnd> asked =
-        back_ends == BackEnds::Primary ? std::span<const BackEnd>(kPrimary) : kOpenGl;
+    static constexpr BackEnd primary[] = {BackEnd::Vulkan, BackEnd::Metal, BackEnd::Direct3d12};
+    static constexpr BackEnd open_gl[] = {BackEnd::OpenGl, BackEnd::OpenGles};
+    const std::span<const BackEnd> asked = back_ends == BackEnds::Primary ? std::span<const BackEnd>(primary) : open_gl;
 
     // The library has no list of adapters. It answers each request with the one that suits it best, so that a machine
     // with two GPUs shows them through the two power preferences.
@@ -197,7 +196,7 @@ bool Adapter::can_present_to(const Surface& surface) const {
 
 std::expected<Device, Error> Adapter::create_device(const DeviceDescription& description) const {
     std::vector<abi::FeatureName> features;
-    for (const auto& known : kFeatures) {
+    for (const auto& known : feature_names) {
         if (has(description.features, known.feature)) features.push_back(known.name);
     }
 

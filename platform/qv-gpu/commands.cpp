@@ -45,11 +45,11 @@ void RenderPass::set_bind_group(std::uint32_t group, const BindGroup& bindings) 
 }
 
 void RenderPass::set_vertex_buffer(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset) {
-    abi::wgpuRenderPassEncoderSetVertexBuffer(pass_.get(), slot, buffer.get(), offset, abi::kWholeSize);
+    abi::wgpuRenderPassEncoderSetVertexBuffer(pass_.get(), slot, buffer.get(), offset, abi::whole_size);
 }
 
 void RenderPass::set_index_buffer(const Buffer& buffer, IndexFormat format, std::uint64_t offset) {
-    abi::wgpuRenderPassEncoderSetIndexBuffer(pass_.get(), buffer.get(), format, offset, abi::kWholeSize);
+    abi::wgpuRenderPassEncoderSetIndexBuffer(pass_.get(), buffer.get(), format, offset, abi::whole_size);
 }
 
 void RenderPass::set_viewport(float x, float y, float width, float height, float nearest, float farthest) {

@@ -26,11 +26,9 @@ void Device::submit(CommandEncoder encoder) const {
 }
 
 void Device::wait_idle() const {
-    bool done = false;
-    abi::wgpuQueueOnSubmittedWorkDone(
-        queue_.get(), {.callback = [](std::uint32_t, void* userdata, void*) { *static_cast<bool*>(userdata) = true; },
-                       .userdata1 = &done});
-    abi::wait_for(instance_.get(), done);
+    // The queue works in order: a copy that it begins now is done after all the rest.
+    const Texture last = create_texture({.label = "wait until idle", .usage = TextureUsage::CopySource});
+    static_cast<void>(read_texture(last));  // a device that was lost is idle, too
 }
 
 // ---- Errors
@@ -45,10 +43,10 @@ std::vector<Error> Device::take_errors() const {
 }
 
 // The library has a filter for each kind of error, and a scope of its own for each filter.
-constexpr std::uint32_t kErrorFilters[] = {1, 2, 3};  // validation, out of memory, internal
+constexpr std::uint32_t error_filters[] = {1, 2, 3};  // validation, out of memory, internal
 
 ErrorScope::ErrorScope(const Device& device) : device_(&device) {
-    for (const std::uint32_t filter : kErrorFilters) abi::wgpuDevicePushErrorScope(device.get(), filter);
+    for (const std::uint32_t filter : error_filters) abi::wgpuDevicePushErrorScope(device.get(), filter);
 }
 
 ErrorScope::~ErrorScope() {
@@ -61,14 +59,14 @@ std::optional<Error> ErrorScope::close() {
         std::optional<Error> error;
     };
     std::optional<Error> error;
-    for (std::size_t scope = 0; scope < std::size(kErrorFilters); ++scope) {
+    for (std::size_t scope = 0; scope < std::size(error_filters); ++scope) {
         Answer answer;
         abi::wgpuDevicePopErrorScope(
             device_->get(),
             {.callback =
                  [](std::uint32_t status, abi::ErrorType type, abi::StringView message, void* userdata, void*) {
                      auto& waiting = *static_cast<Answer*>(userdata);
-                     if (status != abi::kSuccess || type != abi::ErrorType::None) {
+                     if (status != abi::success || type != abi::ErrorType::None) {
                          waiting.error = Error{abi::text_of(message)};
                      }
                      waiting.done = true;
@@ -92,9 +90,9 @@ DeviceErrors::~DeviceErrors() {
 
 void DeviceErrors::report(std::string text) {
     if (on_error_) return on_error_(Error{std::move(text)});
-    constexpr std::size_t kMostKept = 100;  // a mistake in a frame comes again with every frame
+    constexpr std::size_t most_kept = 100;  // a mistake in a frame comes again with every frame
     const std::lock_guard lock(mutex_);
-    if (kept_.size() < kMostKept) kept_.push_back({std::move(text)});
+    if (kept_.size() < most_kept) kept_.push_back({std::move(text)});
 }
 
 std::vector<Error> DeviceErrors::take() {

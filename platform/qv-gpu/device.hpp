@@ -44,7 +44,7 @@ struct Limits {
 
 enum class WantedLimits {
     Modest,   // what every adapter has, and the adapter's own largest texture sizes
-    Adapter,  // all that the adapter has
+    Adapter,  // all that the adapter has; shaders that take 16 varyings and also front_facing need it
 };
 
 struct DeviceDescription {

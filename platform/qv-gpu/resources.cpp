@@ -9,13 +9,13 @@
 namespace qv_gpu {
 namespace {
 
-constexpr std::uint64_t kWord = 4;  // buffers are taken, and written, in whole words
+constexpr std::uint64_t word = 4;  // buffers are taken, and written, in whole words
 
 constexpr std::uint64_t round_up(std::uint64_t value, std::uint64_t step) {
     return (value + step - 1) / step * step;
 }
 
-constexpr std::uint32_t kCubeFaces = 6;
+constexpr std::uint32_t cube_faces = 6;
 
 }  // namespace
 
@@ -23,7 +23,7 @@ constexpr std::uint32_t kCubeFaces = 6;
 
 Buffer Device::create_buffer(const BufferDescription& description) const {
     const std::uint64_t size = std::max<std::uint64_t>(description.size, description.contents.size());
-    const std::uint64_t taken = std::max(kWord, round_up(size, kWord));
+    const std::uint64_t taken = std::max(word, round_up(size, word));
     const abi::BufferDescriptor descriptor{.label = description.label,
                                            .usage = description.usage,
                                            .size = taken,
@@ -41,16 +41,16 @@ Buffer Device::create_buffer(const BufferDescription& description) const {
 
 void Device::write_buffer(const Buffer& buffer, std::span<const std::byte> bytes, std::uint64_t offset) const {
     // At the buffer's end there is room for the last word to be filled up; elsewhere the library refuses a part of one.
-    const std::size_t rest = bytes.size() % kWord;
+    const std::size_t rest = bytes.size() % word;
     if (rest == 0 || offset + bytes.size() != buffer.size()) {
         abi::wgpuQueueWriteBuffer(queue_.get(), buffer.get(), offset, bytes.data(), bytes.size());
         return;
     }
     const std::size_t whole = bytes.size() - rest;
-    std::byte last_word[kWord] = {};
+    std::byte last_word[word] = {};
     std::memcpy(last_word, bytes.data() + whole, rest);
     abi::wgpuQueueWriteBuffer(queue_.get(), buffer.get(), offset, bytes.data(), whole);
-    abi::wgpuQueueWriteBuffer(queue_.get(), buffer.get(), offset + whole, last_word, kWord);
+    abi::wgpuQueueWriteBuffer(queue_.get(), buffer.get(), offset + whole, last_word, word);
 }
 
 std::expected<std::vector<std::byte>, Error> Device::read_buffer(const Buffer& buffer) const {
@@ -59,10 +59,10 @@ std::expected<std::vector<std::byte>, Error> Device::read_buffer(const Buffer& b
         std::uint32_t status = 0;
         std::string message;
     } answer;
-    const std::uint64_t size = round_up(buffer.size(), kWord);
-    constexpr std::uint64_t kRead = 1;
+    const std::uint64_t size = round_up(buffer.size(), word);
+    constexpr std::uint64_t read_mode = 1;
     ErrorScope scope = open_error_scope();
-    abi::wgpuBufferMapAsync(buffer.get(), kRead, 0, size,
+    abi::wgpuBufferMapAsync(buffer.get(), read_mode, 0, size,
                             {.callback =
                                  [](std::uint32_t status, abi::StringView message, void* userdata, void*) {
                                      auto& waiting = *static_cast<Answer*>(userdata);
@@ -73,7 +73,7 @@ std::expected<std::vector<std::byte>, Error> Device::read_buffer(const Buffer& b
                              .userdata1 = &answer});
     abi::wait_for(instance_.get(), answer.done);
     if (const auto error = scope.close()) return std::unexpected(*error);
-    if (answer.status != abi::kSuccess) return std::unexpected(Error{answer.message});
+    if (answer.status != abi::success) return std::unexpected(Error{answer.message});
 
     const auto* memory = static_cast<const std::byte*>(abi::wgpuBufferGetConstMappedRange(buffer.get(), 0, size));
     std::vector<std::byte> bytes(memory, memory + buffer.size());
@@ -89,7 +89,7 @@ Texture::Texture(native::Texture* object, const TextureDescription& description)
       shape_(description.shape),
       width_(description.width),
       height_(description.height),
-      depth_(description.shape == TextureShape::Cube ? kCubeFaces : description.depth),
+      depth_(description.shape == TextureShape::Cube ? cube_faces : description.depth),
       mip_levels_(description.mip_levels) {
     const TextureUsage viewed = TextureUsage::Sampled | TextureUsage::RenderTarget;
     if ((description.usage & viewed) != TextureUsage::None) view_ = create_view({.label = description.label});
@@ -104,7 +104,7 @@ TextureView Texture::create_view(const TextureViewDescription& description) cons
     if (shape == ViewShape::AsTexture) {
         if (shape_ == TextureShape::Volume) {
             shape = ViewShape::Volume;
-        } else if (shape_ == TextureShape::Cube && layers == kCubeFaces) {
+        } else if (shape_ == TextureShape::Cube && layers == cube_faces) {
             shape = ViewShape::Cube;
         } else {
             shape = layers == 1 ? ViewShape::Flat : ViewShape::FlatArray;
@@ -115,7 +115,7 @@ TextureView Texture::create_view(const TextureViewDescription& description) cons
         .format = description.format,
         .dimension = shape,
         .base_mip_level = description.first_mip,
-        .mip_level_count = description.mip_count != 0 ? description.mip_count : abi::kUndefined,
+        .mip_level_count = description.mip_count != 0 ? description.mip_count : abi::undefined,
         .base_array_layer = description.first_layer,
         .array_layer_count = layers,
         .aspect = description.aspect};
@@ -130,7 +130,7 @@ Texture Device::create_texture(const TextureDescription& description) const {
             description.shape == TextureShape::Volume ? abi::TextureDimension::Volume : abi::TextureDimension::Flat,
         .size = {.width = description.width,
                  .height = description.height,
-                 .depth_or_layers = description.shape == TextureShape::Cube ? kCubeFaces : description.depth},
+                 .depth_or_layers = description.shape == TextureShape::Cube ? cube_faces : description.depth},
         .format = description.format,
         .mip_level_count = description.mip_levels,
         .view_format_count = description.view_format == TextureFormat::None ? 0u : 1u,

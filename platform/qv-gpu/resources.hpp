@@ -11,8 +11,7 @@ namespace qv_gpu {
 
 enum class BufferUsage : std::uint64_t {
     None = 0,
-    ReadBack = 1,  // for Device::read_buffer; goes together with CopyTarget only
-    CopySource = 4,
+    ReadBack = 1,    // for Device::read_buffer; goes together with CopyTarget only
     CopyTarget = 8,  // needed for Device::write_buffer
     Index = 16,
     Vertex = 32,

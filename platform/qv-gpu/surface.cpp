@@ -42,7 +42,7 @@ std::expected<Surface, Error> Instance::create_surface(const NativeWindow& windo
 
 SurfaceAbilities Surface::abilities(const Adapter& adapter) const {
     abi::SurfaceCapabilities raw;
-    if (abi::wgpuSurfaceGetCapabilities(surface_.get(), adapter.get(), &raw) != abi::kSuccess) return {};
+    if (abi::wgpuSurfaceGetCapabilities(surface_.get(), adapter.get(), &raw) != abi::success) return {};
     SurfaceAbilities abilities{.formats = {raw.formats, raw.formats + raw.format_count},
                                .present_modes = {raw.present_modes, raw.present_modes + raw.present_mode_count},
                                .alpha_modes = {raw.alpha_modes, raw.alpha_modes + raw.alpha_mode_count},

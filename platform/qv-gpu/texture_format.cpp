@@ -12,7 +12,7 @@ struct Row {
     TextureFormat srgb_twin = TextureFormat::None;
 };
 
-constexpr Row kFormats[] = {
+constexpr Row format_table[] = {
     {TextureFormat::R8Unorm, "r8unorm", {1, 1}},
     {TextureFormat::R16Float, "r16float", {1, 2}},
     {TextureFormat::Rg8Unorm, "rg8unorm", {1, 2}},
@@ -37,14 +37,14 @@ constexpr Row kFormats[] = {
 };
 
 const Row* find(TextureFormat format) {
-    const Row* row = std::ranges::find(kFormats, format, &Row::format);
-    return row == std::end(kFormats) ? nullptr : row;
+    const Row* row = std::ranges::find(format_table, format, &Row::format);
+    return row == std::end(format_table) ? nullptr : row;
 }
 
 const Row* find_by_srgb_twin(TextureFormat format) {
     if (format == TextureFormat::None) return nullptr;
-    const Row* row = std::ranges::find(kFormats, format, &Row::srgb_twin);
-    return row == std::end(kFormats) ? nullptr : row;
+    const Row* row = std::ranges::find(format_table, format, &Row::srgb_twin);
+    return row == std::end(format_table) ? nullptr : row;
 }
 
 }  // namespace

@@ -46,8 +46,8 @@ Area area_of(const Texture& texture, const TextureRegion& region) {
 }
 
 std::uint32_t padded(std::uint32_t row_bytes) {
-    constexpr std::uint32_t kRowAlignment = 256;
-    return (row_bytes + kRowAlignment - 1) / kRowAlignment * kRowAlignment;
+    constexpr std::uint32_t row_alignment = 256;
+    return (row_bytes + row_alignment - 1) / row_alignment * row_alignment;
 }
 
 }  // namespace

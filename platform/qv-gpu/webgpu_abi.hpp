@@ -13,8 +13,8 @@ namespace qv_gpu::abi {
 
 using Bool = std::uint32_t;
 
-constexpr std::uint32_t kUndefined = 0xffffffff;  // "all that follow" for counts, "none" for a depth slice
-constexpr std::uint64_t kWholeSize = ~std::uint64_t{0};
+constexpr std::uint32_t undefined = 0xffffffff;  // "all that follow" for counts, "none" for a depth slice
+constexpr std::uint64_t whole_size = ~std::uint64_t{0};
 
 struct StringView {
     const char* data = nullptr;
@@ -39,7 +39,7 @@ static_assert(sizeof(Chained) == 16);
 // ---- Asynchronous operations
 
 enum class CallbackMode : std::uint32_t { ProcessEvents = 2, Spontaneous = 3 };
-constexpr std::uint32_t kSuccess = 1;  // the status of every kind of operation that went well
+constexpr std::uint32_t success = 1;  // the status of every kind of operation that went well
 
 template <class Function>
 struct CallbackInfo {
@@ -52,22 +52,21 @@ struct CallbackInfo {
 using RequestAdapterCallback = void(std::uint32_t status, native::Adapter*, StringView, void*, void*);
 using RequestDeviceCallback = void(std::uint32_t status, native::Device*, StringView, void*, void*);
 using BufferMapCallback = void(std::uint32_t status, StringView, void*, void*);
-using WorkDoneCallback = void(std::uint32_t status, void*, void*);
 enum class ErrorType : std::uint32_t { None = 1, Validation = 2, OutOfMemory = 3, Internal = 4, Unknown = 5 };
 using ErrorScopeCallback = void(std::uint32_t status, ErrorType, StringView, void*, void*);
 enum class DeviceLostReason : std::uint32_t { Unknown = 1, Destroyed = 2, CallbackCancelled = 3, FailedCreation = 4 };
 using DeviceLostCallback = void(native::Device* const*, DeviceLostReason, StringView, void*, void*);
 using UncapturedErrorCallback = void(native::Device* const*, ErrorType, StringView, void*, void*);
-static_assert(sizeof(CallbackInfo<WorkDoneCallback>) == 40);
+static_assert(sizeof(CallbackInfo<BufferMapCallback>) == 40);
 
 // ---- Adapters and devices
 
 enum class PowerPreference : std::uint32_t { LowPower = 1, HighPerformance = 2 };
-constexpr std::uint32_t kCoreFeatureLevel = 2;
+constexpr std::uint32_t core_feature_level = 2;
 
 struct RequestAdapterOptions {
     const Chained* next = nullptr;
-    std::uint32_t feature_level = kCoreFeatureLevel;
+    std::uint32_t feature_level = core_feature_level;
     PowerPreference power_preference = {};
     Bool force_fallback_adapter = 0;
     BackEnd back_end = {};
@@ -106,33 +105,33 @@ static_assert(sizeof(SupportedFeatures) == 16);
 // A value of all ones in a request means "the default".
 struct Limits {
     void* next = nullptr;
-    std::uint32_t max_texture_dimension_1d = kUndefined;
-    std::uint32_t max_texture_dimension_2d = kUndefined;
-    std::uint32_t max_texture_dimension_3d = kUndefined;
-    std::uint32_t max_texture_array_layers = kUndefined;
-    std::uint32_t max_bind_groups = kUndefined;
-    std::uint32_t max_bind_groups_plus_vertex_buffers = kUndefined;
-    std::uint32_t max_bindings_per_bind_group = kUndefined;
-    std::uint32_t max_dynamic_uniform_buffers_per_pipeline_layout = kUndefined;
-    std::uint32_t max_dynamic_storage_buffers_per_pipeline_layout = kUndefined;
-    std::uint32_t max_sampled_textures_per_shader_stage = kUndefined;
-    std::uint32_t max_samplers_per_shader_stage = kUndefined;
-    std::uint32_t max_storage_buffers_per_shader_stage = kUndefined;
-    std::uint32_t max_storage_textures_per_shader_stage = kUndefined;
-    std::uint32_t max_uniform_buffers_per_shader_stage = kUndefined;
-    std::uint64_t max_uniform_buffer_binding_size = kWholeSize;
-    std::uint64_t max_storage_buffer_binding_size = kWholeSize;
-    std::uint32_t min_uniform_buffer_offset_alignment = kUndefined;
-    std::uint32_t min_storage_buffer_offset_alignment = kUndefined;
-    std::uint32_t max_vertex_buffers = kUndefined;
-    std::uint64_t max_buffer_size = kWholeSize;
-    std::uint32_t max_vertex_attributes = kUndefined;
-    std::uint32_t max_vertex_buffer_array_stride = kUndefined;
-    std::uint32_t max_inter_stage_shader_variables = kUndefined;
-    std::uint32_t max_color_attachments = kUndefined;
-    std::uint32_t max_color_attachment_bytes_per_sample = kUndefined;
-    std::uint32_t max_compute[11] = {kUndefined, kUndefined, kUndefined, kUndefined, kUndefined, kUndefined,
-                                     kUndefined, kUndefined, kUndefined, kUndefined, kUndefined};
+    std::uint32_t max_texture_dimension_1d = undefined;
+    std::uint32_t max_texture_dimension_2d = undefined;
+    std::uint32_t max_texture_dimension_3d = undefined;
+    std::uint32_t max_texture_array_layers = undefined;
+    std::uint32_t max_bind_groups = undefined;
+    std::uint32_t max_bind_groups_plus_vertex_buffers = undefined;
+    std::uint32_t max_bindings_per_bind_group = undefined;
+    std::uint32_t max_dynamic_uniform_buffers_per_pipeline_layout = undefined;
+    std::uint32_t max_dynamic_storage_buffers_per_pipeline_layout = undefined;
+    std::uint32_t max_sampled_textures_per_shader_stage = undefined;
+    std::uint32_t max_samplers_per_shader_stage = undefined;
+    std::uint32_t max_storage_buffers_per_shader_stage = undefined;
+    std::uint32_t max_storage_textures_per_shader_stage = undefined;
+    std::uint32_t max_uniform_buffers_per_shader_stage = undefined;
+    std::uint64_t max_uniform_buffer_binding_size = whole_size;
+    std::uint64_t max_storage_buffer_binding_size = whole_size;
+    std::uint32_t min_uniform_buffer_offset_alignment = undefined;
+    std::uint32_t min_storage_buffer_offset_alignment = undefined;
+    std::uint32_t max_vertex_buffers = undefined;
+    std::uint64_t max_buffer_size = whole_size;
+    std::uint32_t max_vertex_attributes = undefined;
+    std::uint32_t max_vertex_buffer_array_stride = undefined;
+    std::uint32_t max_inter_stage_shader_variables = undefined;
+    std::uint32_t max_color_attachments = undefined;
+    std::uint32_t max_color_attachment_bytes_per_sample = undefined;
+    std::uint32_t max_compute[11] = {undefined, undefined, undefined, undefined, undefined, undefined,
+                                     undefined, undefined, undefined, undefined, undefined};
 };
 static_assert(sizeof(Limits) == 168);
 static_assert(offsetof(Limits, max_buffer_size) == 96 && offsetof(Limits, max_compute) == 124);
@@ -205,9 +204,9 @@ struct TextureViewDescriptor {
     TextureFormat format = {};
     ViewShape dimension = {};
     std::uint32_t base_mip_level = 0;
-    std::uint32_t mip_level_count = kUndefined;
+    std::uint32_t mip_level_count = undefined;
     std::uint32_t base_array_layer = 0;
-    std::uint32_t array_layer_count = kUndefined;
+    std::uint32_t array_layer_count = undefined;
     TextureAspect aspect = TextureAspect::All;
     TextureUsage usage = {};  // none: as the texture's
 };
@@ -292,7 +291,7 @@ struct BindGroupEntry {
     std::uint32_t binding = 0;
     native::Buffer* buffer = nullptr;
     std::uint64_t offset = 0;
-    std::uint64_t size = kWholeSize;
+    std::uint64_t size = whole_size;
     native::Sampler* sampler = nullptr;
     native::TextureView* texture_view = nullptr;
 };
@@ -439,7 +438,7 @@ enum class StoreOperation : std::uint32_t { Undefined = 0, Store = 1 };
 struct RenderPassColorAttachment {
     const Chained* next = nullptr;
     native::TextureView* view = nullptr;
-    std::uint32_t depth_slice = kUndefined;
+    std::uint32_t depth_slice = undefined;
     native::TextureView* resolve_target = nullptr;
     LoadOperation load = LoadOperation::Load;
     StoreOperation store = StoreOperation::Store;

@@ -49,7 +49,6 @@ void wgpuQueueSubmit(native::Queue*, std::size_t count, native::CommandBuffer* c
 void wgpuQueueWriteBuffer(native::Queue*, native::Buffer*, std::uint64_t offset, const void* data, std::size_t size);
 void wgpuQueueWriteTexture(native::Queue*, const TexelCopyTextureInfo*, const void* data, std::size_t size,
                            const TexelCopyBufferLayout*, const Extent*);
-std::uint64_t wgpuQueueOnSubmittedWorkDone(native::Queue*, CallbackInfo<WorkDoneCallback>);
 void wgpuQueueRelease(native::Queue*);
 
 std::uint64_t wgpuBufferMapAsync(native::Buffer*, std::uint64_t mode, std::size_t offset, std::size_t size,

@@ -18,7 +18,7 @@ struct Error {
 struct OutputConfig {
     std::uint16_t channels = 2;
     std::uint32_t sample_rate = 48000;  // Hz
-    std::string sample_format = "f32";  // the device's own; streams always carry 32-bit floats
+    std::string sample_format = "f32";  // of the streams; where the device plays another, the system converts
 };
 
 struct BlockTimes {
@@ -34,7 +34,7 @@ using ErrorCallback = std::function<void(std::string_view text)>;
 class OutputStream {
 public:
     virtual ~OutputStream() = default;
-    virtual std::expected<void, Error> play() = 0;
+    [[nodiscard]] virtual std::expected<void, Error> play() = 0;
 };
 
 // Must outlive its streams.

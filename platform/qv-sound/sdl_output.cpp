@@ -76,11 +76,11 @@ public:
 
     std::expected<OutputConfig, Error> default_config() const override {
         OutputConfig config;
-        SDL_AudioSpec spec{};
+        SDL_AudioSpec offered{};
         // Not every sound system tells; those that do not take any rate.
-        if (SDL_GetDefaultAudioInfo(nullptr, &spec, 0) == 0) {
-            if (spec.channels > 0) config.channels = std::min<std::uint16_t>(spec.channels, most_channels);
-            if (spec.freq > 0) config.sample_rate = static_cast<std::uint32_t>(spec.freq);
+        if (SDL_GetDefaultAudioInfo(nullptr, &offered, 0) == 0) {
+            if (offered.channels > 0) config.channels = std::min<std::uint16_t>(offered.channels, most_channels);
+            if (offered.freq > 0) config.sample_rate = static_cast<std::uint32_t>(offered.freq);
         }
         return config;
     }

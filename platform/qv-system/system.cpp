@@ -18,7 +18,9 @@
 
 namespace qv_system {
 
-void pause_hint() { _mm_pause(); }
+void pause_hint() {
+    _mm_pause();
+}
 
 #ifdef _WIN32
 
@@ -67,7 +69,9 @@ std::optional<std::string> environment(const std::string& name) {
     return {};
 }
 
-const char* operating_system() { return "windows"; }
+const char* operating_system() {
+    return "windows";
+}
 
 std::string back_trace() {
     std::array<void*, 64> calls{};
@@ -114,7 +118,9 @@ std::optional<std::string> environment(const std::string& name) {
     return value;
 }
 
-const char* operating_system() { return "linux"; }
+const char* operating_system() {
+    return "linux";
+}
 
 std::string back_trace() {
     std::array<void*, 64> calls{};

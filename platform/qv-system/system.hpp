@@ -14,7 +14,8 @@ std::vector<std::string> arguments(int count, char** values);
 
 std::optional<std::filesystem::path> executable_path();
 
-std::optional<std::string> environment(const std::string& name);  // nothing when unset
+// Nothing when unset. On Linux a value may be something else than text: qv_base::is_utf8 tells.
+std::optional<std::string> environment(const std::string& name);
 std::vector<std::pair<std::string, std::string>> environment_variables();  // in the system's order
 
 const char* operating_system();  // "linux", "windows"

@@ -149,6 +149,23 @@ TEST(Reflection, RefusesImpossibleArrays) {
     EXPECT_EQ(cut_off.error().detail, "champ");
 }
 
+// Elements without a size would never leave the data, however many the file claims.
+TEST(Reflection, ReadsNoElementsWithoutASize) {
+    Havok writer({{"Item", "", {{"number", HavokType::int32}}},
+                  {"List", "", {{"items", HavokType::array, HavokType::structure, "Item"}}}});
+    writer.add("List", {{"items", {Struct{}, Struct{}}}});
+    const Bytes file = writer.write();
+    const auto pack = Packfile::parse(file);
+    auto reflection = Reflection::from_packfile(*pack);
+    for (const int size : {0, -4}) {
+        reflection->classes.at("Item").size = size;
+        const auto list = reflection->decode_object(*pack, *pack->first_object("List"));
+        ASSERT_TRUE(list) << list.error().text();
+        ASSERT_TRUE(list->get<Value::Unsupported>("items")) << size;
+        EXPECT_EQ(list->get<Value::Unsupported>("items")->type, 25);
+    }
+}
+
 // Nine levels, each of which says that it holds the next one 32 times in four bytes each.
 TEST(Reflection, RefusesObjectsThatOutgrowTheirFile) {
     Havok writer(nested_classes(9));

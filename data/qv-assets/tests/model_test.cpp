@@ -116,27 +116,33 @@ TEST(GameModel, SaysWhatIsWrongWithAnEntry) {
 }
 
 TEST(GameModel, ReadsThePrefix) {
-    // One record of each kind; the last pair of the second says that 100 bytes of buffers end the entry.
-    demo::ByteBuilder prefix;
-    prefix.u32(0x00080001).u32(76).u32(1).u32(16).u32(1).u32(40);
-    for (std::uint32_t word = 1; word <= 6; ++word) prefix.u32(word);
-    for (const std::uint32_t word : {7, 8, 9, 4, 0, 4, 4, 90, 10}) prefix.u32(word);
+    // One record of the first kind and two of the second, of which the last pair of the first says that 100 bytes of
+    // buffers end the entry.
+    demo::ByteBuilder entry;
+    entry.u32(0x00080001).u32(112).u32(1).u32(16).u32(2).u32(40);
+    for (std::uint32_t word = 1; word <= 6; ++word) entry.u32(word);
+    for (const std::uint32_t word : {7, 8, 9, 4, 0, 4, 4, 90, 10}) entry.u32(word);
+    entry.fill(36);
     const Bytes plain = triangle();
-    prefix.append(std::span(plain).subspan(24));
-    const auto read = qv_assets::model::parse_prefix(prefix.bytes);
-    ASSERT_TRUE(read) << read.error().text();
-    EXPECT_THAT(read->a_records, ElementsAre(ElementsAre(1, 2, 3, 4, 5, 6)));
-    EXPECT_EQ(read->streams_end, prefix.size() - 100);
-    const auto pieces = read->b_records.at(0).aux(prefix.bytes);
+    entry.append(std::span(plain).subspan(24));
+
+    const auto model = Model::parse(entry.bytes);
+    ASSERT_TRUE(model) << model.error().text();
+    EXPECT_EQ(model->nodes.at(0).stream_record, 0u);
+    EXPECT_EQ(model->stream_loc(entry.bytes).offset, entry.size() - 100);
+    EXPECT_THAT(model->prefix->a_records, ElementsAre(ElementsAre(1, 2, 3, 4, 5, 6)));
+    const auto pieces = model->prefix->b_records.at(0).aux(entry.bytes);
     ASSERT_TRUE(pieces);
-    EXPECT_EQ((*pieces)[1].data(), prefix.bytes.data() + 4);
+    EXPECT_EQ((*pieces)[1].data(), entry.bytes.data() + 4);
     EXPECT_EQ((*pieces)[2].size(), 90u);
+    qv_base::expect_survives_damage(entry.bytes, Model::parse);
 }
 
 TEST(GameModel, ReadsDeformPoints) {
     demo::ByteBuilder file;
     file.u32(0x44464D02).u32(1).fill(24).u32(1).u32(2).u32(3).u32(4);
     EXPECT_THAT(qv_assets::deform::points(file.bytes).value(), ElementsAre(ElementsAre(1, 2, 3, 4)));
+    qv_base::expect_survives_damage(file.bytes, qv_assets::deform::points);
     file.bytes.pop_back();
     EXPECT_EQ(qv_assets::deform::points(file.bytes).error().text(), "deform points @0x4");
 }

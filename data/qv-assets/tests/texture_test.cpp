@@ -165,8 +165,10 @@ TEST(TextureContainer, SurvivesDamage) {
         return image && image->mips().size() > 0;
     });
     const Bytes full = small_image();
-    qv_base::expect_survives_damage(demo::textures::streamed_container({{{5, "road", full}, full}}).container,
-                                    [](auto bytes) { return Sxet::parse(bytes); });
+    const auto streamed = demo::textures::streamed_container({{{5, "road", full}, full}});
+    qv_base::expect_survives_damage(streamed.container, Sxet::parse);
+    qv_base::expect_survives_damage(streamed.companion, qv_assets::texture::streamtex_images);
+    qv_base::expect_survives_damage(streamed.companion, qv_assets::texture::streamed_bin);
 }
 
 }  // namespace

@@ -39,6 +39,7 @@ TEST(LevelFile, HasItsPathAndItsNameForReports) {
 
 TEST(Names, FoldTheCaseOfAsciiLetters) {
     EXPECT_EQ(names::hash("ABC"), 96354u);
+    EXPECT_EQ(LevelFile{LevelFile::SectorInfo}.hash("X"), names::hash("sectors/x.sectorinfo"));
     EXPECT_NE(names::hash("a\\b"), names::hash("a/b"));
     EXPECT_EQ(names::model_path("Models\\Props\\Box\u00C4"), "models/props/box\u00C4.model");
     EXPECT_EQ(names::stream_texture_path("docks", 7), "docks.streamtex.007");

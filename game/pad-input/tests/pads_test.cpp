@@ -16,17 +16,17 @@ TEST(PadTranslation, GivesTheChangesOfAStandardPad) {
         qv_gamepad::Event event;
         std::vector<PadEvent> events;
     } cases[] = {
-        {{EventKind::pressed, 4, Control::west}, {{4, PadEvent::Button{4, true}}}},
-        {{EventKind::axis_value, 4, Control::dpad_x, 0, -1},
+        {{EventKind::Pressed, 4, Control::West}, {{4, PadEvent::Button{4, true}}}},
+        {{EventKind::AxisValue, 4, Control::DpadX, 0, -1},
          {{4, PadEvent::Button{4096, true}}, {4, PadEvent::Button{8192, false}}}},
-        {{EventKind::axis_value, 4, Control::dpad_x, 0, 0},
+        {{EventKind::AxisValue, 4, Control::DpadX, 0, 0},
          {{4, PadEvent::Button{4096, false}}, {4, PadEvent::Button{8192, false}}}},
-        {{EventKind::axis_value, 4, Control::left_stick_y, 0, 0.5f},
+        {{EventKind::AxisValue, 4, Control::LeftStickY, 0, 0.5f},
          {{4, PadEvent::Axis{qv_engine::PadAxis::LeftY, 0.5f}}}},
-        {{EventKind::pressed, 4, Control::right_trigger}, {}},  // its value tells it
-        {{EventKind::button_value, 4, Control::right_trigger, 0, 0.7f},
+        {{EventKind::Pressed, 4, Control::RightTrigger}, {}},  // its value tells it
+        {{EventKind::ButtonValue, 4, Control::RightTrigger, 0, 0.7f},
          {{4, PadEvent::Axis{qv_engine::PadAxis::RightTrigger, 0.7f}}}},
-        {{EventKind::pressed, 4, Control::mode}, {}},
+        {{EventKind::Pressed, 4, Control::Mode}, {}},
     };
     for (const auto& [event, events] : cases) {
         EXPECT_EQ(translate(event), events) << static_cast<int>(event.control);
@@ -38,7 +38,7 @@ TEST(PadTranslation, KeepsRoutedPadsOutOfTheInput) {
     qv_gamepad::ScriptedGamepads gamepads;
     gamepads.connect({.name = "free", .id = 1});
     gamepads.connect({.name = "routed", .id = 2});
-    for (const std::uint32_t pad : {1, 2}) gamepads.send({EventKind::pressed, pad, Control::south, 65540});
+    for (const std::uint32_t pad : {1, 2}) gamepads.send({EventKind::Pressed, pad, Control::South, 65540});
     qv_engine::EventInput input;
     const auto pumped = pump_full(gamepads, input, [](std::uint32_t pad) { return pad == 2; });
     EXPECT_EQ(input.poll().pads, std::vector<qv_engine::Pad>{{.buttons = 1}});

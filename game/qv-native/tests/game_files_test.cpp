@@ -7,6 +7,7 @@
 
 #include "qv-base/files.hpp"
 #include "qv-base/hashes.hpp"
+#include "qv-system/testing/environment.hpp"
 #include "writers/archive.hpp"
 
 namespace qv_native::sandbox {
@@ -68,6 +69,12 @@ TEST_F(GameFolder, IsTakenAsNamedOrFoundByItsResidentArchive) {
         find_game_folder({.executable_folder = other}).error(),
         "the game folder is needed: --game-dir <path>, QV_GAME_DIR, or put the executable next to the game's data "
         "folder");
+}
+
+TEST_F(GameFolder, IsLookedForByOptionAndEnvironment) {
+    qv_system::set_environment("QV_GAME_DIR", "/from/the/environment");
+    EXPECT_EQ(game_folder(Args{}), "/from/the/environment");
+    EXPECT_EQ(game_folder(Args{.game_dir = folder}), folder);
 }
 
 TEST_F(GameFolder, OpensTheArchivesOfARaceInTheirOrder) {

@@ -65,8 +65,8 @@ TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
 TEST_F(InputRoutingTest, AGamepadGoesBeforeTheKeyboard) {
     routing_.race_started();
     gamepads_->connect({.name = "Pad", .id = 7});
-    gamepads_->send({EventKind::axis_value, 7, Control::left_stick_x, 0, 0.5f});
-    button(EventKind::pressed, Control::east, 1);
+    gamepads_->send({EventKind::AxisValue, 7, Control::LeftStickX, 0, 0.5f});
+    button(EventKind::Pressed, Control::East, 1);
     routing_.pump(nullptr);
     EXPECT_EQ(routing_.poll(), (Controls{.steer = 0.5f, .brake = 1}));
 }
@@ -86,7 +86,7 @@ TEST_F(InputRoutingTest, APadThatIsReboundWhileAButtonIsDownLetsItGo) {
     constexpr std::uint32_t first_button = 65536;
     gamepads_->connect({.name = "Pad", .id = 7, .vendor = 1, .product = 2});
     FakeMenu menu;
-    button(EventKind::pressed, Control::east, first_button + 1);  // still without bindings: goes in directly
+    button(EventKind::Pressed, Control::East, first_button + 1);  // still without bindings: goes in directly
     routing_.pump(&menu);
     EXPECT_EQ(routing_.poll().brake, 1);
 
@@ -98,31 +98,31 @@ TEST_F(InputRoutingTest, APadThatIsReboundWhileAButtonIsDownLetsItGo) {
     routing_.pump(&changed);  // takes the new settings
     routing_.pump(&changed);
     EXPECT_EQ(routing_.poll().brake, 1);  // held, and now read through its binding
-    button(EventKind::released, Control::east, first_button + 1);
+    button(EventKind::Released, Control::East, first_button + 1);
     routing_.pump(nullptr);
     EXPECT_EQ(routing_.poll(), Controls{});
 
     // And back to its own layout while the button is down.
-    button(EventKind::pressed, Control::east, first_button + 1);
+    button(EventKind::Pressed, Control::East, first_button + 1);
     routing_.pump(nullptr);
     EXPECT_EQ(routing_.poll().brake, 1);
     FakeMenu reset;
     routing_.pump(&reset);
     routing_.pump(&reset);
-    button(EventKind::released, Control::east, first_button + 1);
+    button(EventKind::Released, Control::East, first_button + 1);
     routing_.pump(nullptr);
     EXPECT_EQ(routing_.poll(), Controls{});
 }
 
 TEST_F(InputRoutingTest, AButtonHeldFromTheRaceIntoTheMenuPressesNoKey) {
     gamepads_->connect({.name = "Pad", .id = 7});
-    button(EventKind::pressed, Control::south, 65536);  // the throttle; in a menu it accepts
+    button(EventKind::Pressed, Control::South, 65536);  // the throttle; in a menu it accepts
     routing_.pump(nullptr);
     FakeMenu menu;
     routing_.pump(&menu);
     EXPECT_TRUE(menu.keys.empty());
-    for (const auto kind : {EventKind::released, EventKind::pressed}) {
-        button(kind, Control::south, 65536);
+    for (const auto kind : {EventKind::Released, EventKind::Pressed}) {
+        button(kind, Control::South, 65536);
         routing_.pump(&menu);
     }
     EXPECT_EQ(menu.keys, std::vector{qv_settings::Key::Accept});
@@ -140,14 +140,14 @@ TEST_F(InputRoutingTest, RebindingTakesThePadAndTheLettersButNotTheArrows) {
     routing_.key(Key::KeyK, true, &menu);
     EXPECT_EQ(menu.raw_names.back(), "KeyK");
     EXPECT_EQ(menu.keys, std::vector{Up});
-    button(EventKind::pressed, Control::south, 65536);
+    button(EventKind::Pressed, Control::South, 65536);
     routing_.pump(&menu);
     EXPECT_EQ(menu.keys, std::vector{Up});  // bound, not a menu key
     EXPECT_TRUE(menu.screen.rows()[0].value.starts_with("press a control for Brake"));
 
     // The button that is bound last, to "back", must not lead out of the page at once.
     for (int i = 0; i < 13; ++i) menu.screen.key(Accept);
-    button(EventKind::pressed, Control::north, 65539);
+    button(EventKind::Pressed, Control::North, 65539);
     for (int i = 0; i < 3; ++i) routing_.pump(&menu);
     EXPECT_FALSE(menu.is_capturing());
     EXPECT_EQ(menu.keys, std::vector{Up});

@@ -2,7 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <set>
 #include <string>
+#include <string_view>
 
 #include "qv-window/testing/virtual_screen.hpp"
 
@@ -33,6 +38,23 @@ TEST(Program, EndsWithAMessageWhenItIsMisused) {
     const auto without_screen = run("", "");
     EXPECT_EQ(without_screen.status, 3);
     EXPECT_TRUE(without_screen.errors.contains("no window can be opened: ")) << without_screen.errors;
+}
+
+// Two runs that begin in the same second, each with a failure that its log must tell.
+TEST(Program, EveryRunLeavesALogOfItsOwn) {
+    std::set<std::string> logs;
+    for (int i = 0; i < 2; ++i) {
+        const auto result = run("QV_LOG=1", "");
+        constexpr std::string_view announcement = "session log: ";
+        ASSERT_TRUE(result.output.starts_with(announcement)) << result.output;
+        const auto path =
+            result.output.substr(announcement.size(), result.output.find(" (local only") - announcement.size());
+        std::ifstream file(path);
+        const std::string log{std::istreambuf_iterator<char>(file), {}};
+        EXPECT_TRUE(log.contains("] PANIC no window can be opened: ")) << log;
+        EXPECT_TRUE(logs.insert(path).second) << path;
+    }
+    for (const auto& path : logs) std::filesystem::remove(path);
 }
 
 TEST(Program, ShowsFramesInItsWindow) {

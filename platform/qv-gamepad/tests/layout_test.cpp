@@ -18,23 +18,23 @@ TEST(Layout, PlacesAxesWhereverTheyRun) {
         float value;
     };
     const Case cases[] = {
-        {"leftx:a2", -0.5f, EventKind::axis_value, Control::left_stick_x, -0.5f},
-        {"lefty:a2", -0.5f, EventKind::axis_value, Control::left_stick_y, 0.5f},
-        {"righty:a2~", -0.5f, EventKind::axis_value, Control::right_stick_y, -0.5f},
-        {"lefttrigger:a2", -1.f, EventKind::button_value, Control::left_trigger, 0.f},
-        {"lefttrigger:a2", 0.5f, EventKind::button_value, Control::left_trigger, 0.75f},
-        {"lefttrigger:a2~", -1.f, EventKind::button_value, Control::left_trigger, 1.f},
-        {"righttrigger:+a2", 0.f, EventKind::button_value, Control::right_trigger, 0.f},
-        {"righttrigger:-a2", -0.5f, EventKind::button_value, Control::right_trigger, 0.5f},
-        {"righttrigger:-a2", 0.5f, EventKind::button_value, Control::right_trigger, 0.f},
-        {"dpup:-a2,dpdown:+a2", -1.f, EventKind::axis_value, Control::dpad_y, 1.f},
-        {"dpleft:-a2,dpright:+a2", -1.f, EventKind::axis_value, Control::dpad_x, -1.f},
+        {"leftx:a2", -0.5f, EventKind::AxisValue, Control::LeftStickX, -0.5f},
+        {"lefty:a2", -0.5f, EventKind::AxisValue, Control::LeftStickY, 0.5f},
+        {"righty:a2~", -0.5f, EventKind::AxisValue, Control::RightStickY, -0.5f},
+        {"lefttrigger:a2", -1.f, EventKind::ButtonValue, Control::LeftTrigger, 0.f},
+        {"lefttrigger:a2", 0.5f, EventKind::ButtonValue, Control::LeftTrigger, 0.75f},
+        {"lefttrigger:a2~", -1.f, EventKind::ButtonValue, Control::LeftTrigger, 1.f},
+        {"righttrigger:+a2", 0.f, EventKind::ButtonValue, Control::RightTrigger, 0.f},
+        {"righttrigger:-a2", -0.5f, EventKind::ButtonValue, Control::RightTrigger, 0.5f},
+        {"righttrigger:-a2", 0.5f, EventKind::ButtonValue, Control::RightTrigger, 0.f},
+        {"dpup:-a2,dpdown:+a2", -1.f, EventKind::AxisValue, Control::DpadY, 1.f},
+        {"dpleft:-a2,dpright:+a2", -1.f, EventKind::AxisValue, Control::DpadX, -1.f},
     };
     for (const Case& c : cases) {
         SCOPED_TRACE(c.mapping);
         const Layout layout("030000,Test pad," + std::string(c.mapping) + ",platform:Linux,");
         std::vector<Event> events;
-        layout.axis_changed(7, native_code(InputKind::axis, 2), c.position, events);
+        layout.axis_changed(7, native_code(InputKind::Axis, 2), c.position, events);
         ASSERT_EQ(events.size(), 1u);
         EXPECT_EQ(events[0].kind, c.kind);
         EXPECT_EQ(events[0].control, c.control);
@@ -51,13 +51,13 @@ TEST(Layout, ReportsEachControlOnce) {
         return events;
     };
     const auto pressed = [](Control control, std::uint32_t code) {
-        return Event{EventKind::pressed, 7, control, code};
+        return Event{EventKind::Pressed, 7, control, code};
     };
-    EXPECT_THAT(press(known, InputKind::button, 0), ElementsAre(pressed(Control::south, 0x1'0000)));
-    EXPECT_THAT(press(known, InputKind::button, 9), ElementsAre(pressed(Control::other, 0x1'0009)));
-    EXPECT_THAT(press(known, InputKind::hat_button, 3), ElementsAre(pressed(Control::dpad_left, 0x2'0003)));
-    EXPECT_THAT(press(known, InputKind::button, 6), IsEmpty());
-    EXPECT_THAT(press(Layout(), InputKind::button, 6), ElementsAre(pressed(Control::other, 0x1'0006)));
+    EXPECT_THAT(press(known, InputKind::Button, 0), ElementsAre(pressed(Control::South, 0x1'0000)));
+    EXPECT_THAT(press(known, InputKind::Button, 9), ElementsAre(pressed(Control::Other, 0x1'0009)));
+    EXPECT_THAT(press(known, InputKind::HatButton, 3), ElementsAre(pressed(Control::DpadLeft, 0x2'0003)));
+    EXPECT_THAT(press(known, InputKind::Button, 6), IsEmpty());
+    EXPECT_THAT(press(Layout(), InputKind::Button, 6), ElementsAre(pressed(Control::Other, 0x1'0006)));
 }
 
 }  // namespace

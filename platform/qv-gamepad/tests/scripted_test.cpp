@@ -10,16 +10,16 @@ using testing::IsEmpty;
 
 TEST(ScriptedGamepads, HandsOutEachEventOnceInOrder) {
     ScriptedGamepads gamepads;
-    const Event press{EventKind::pressed, 3, Control::south, native_code(InputKind::button, 0)};
+    const Event press{EventKind::Pressed, 3, Control::South, native_code(InputKind::Button, 0)};
     gamepads.connect({.name = "Test pad", .id = 3});
     gamepads.send(press);
     EXPECT_EQ(gamepads.pads().at(0).name, "Test pad");
-    EXPECT_THAT(gamepads.take_events(), ElementsAre(Event{EventKind::connected, 3}, press));
+    EXPECT_THAT(gamepads.take_events(), ElementsAre(Event{EventKind::Connected, 3}, press));
 
     gamepads.disconnect(3);
     gamepads.disconnect(3);
     EXPECT_THAT(gamepads.pads(), IsEmpty());
-    EXPECT_THAT(gamepads.take_events(), ElementsAre(Event{EventKind::disconnected, 3}));
+    EXPECT_THAT(gamepads.take_events(), ElementsAre(Event{EventKind::Disconnected, 3}));
     EXPECT_THAT(gamepads.take_events(), IsEmpty());
 }
 

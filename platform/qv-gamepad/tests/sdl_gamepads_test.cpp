@@ -48,23 +48,23 @@ TEST(SdlGamepads, ReportsAPadFromPluggingInToPullingOut) {
     EXPECT_EQ((*gamepads)->pads().back().id, id);
     // The axes tell their resting places right away.
     const auto first_events = (*gamepads)->take_events();
-    EXPECT_EQ(first_events.front(), (Event{EventKind::connected, id}));
+    EXPECT_EQ(first_events.front(), (Event{EventKind::Connected, id}));
     for (const Event& event : first_events) EXPECT_EQ(event.value, 0);
 
     pad.set_button(SDL_CONTROLLER_BUTTON_B, true);
-    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::pressed, id, Control::east, 0x1'0001}));
+    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::Pressed, id, Control::East, 0x1'0001}));
     pad.set_button(SDL_CONTROLLER_BUTTON_B, false);
-    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::released, id, Control::east, 0x1'0001}));
+    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::Released, id, Control::East, 0x1'0001}));
 
     pad.set_axis(SDL_CONTROLLER_AXIS_LEFTY, -32768);
     EXPECT_THAT((*gamepads)->take_events(),
-                ElementsAre(Event{EventKind::axis_value, id, Control::left_stick_y, 0x3'0001, 1.f}));
+                ElementsAre(Event{EventKind::AxisValue, id, Control::LeftStickY, 0x3'0001, 1.f}));
     pad.set_axis(SDL_CONTROLLER_AXIS_TRIGGERRIGHT, 32767);
     EXPECT_THAT((*gamepads)->take_events(),
-                ElementsAre(Event{EventKind::button_value, id, Control::right_trigger, 0x3'0005, 1.f}));
+                ElementsAre(Event{EventKind::ButtonValue, id, Control::RightTrigger, 0x3'0005, 1.f}));
 
     pad.unplug();
-    EXPECT_EQ((*gamepads)->take_events().back(), (Event{EventKind::disconnected, id}));
+    EXPECT_EQ((*gamepads)->take_events().back(), (Event{EventKind::Disconnected, id}));
     EXPECT_EQ((*gamepads)->pads().size(), real_pads);
 }
 
@@ -76,10 +76,10 @@ TEST(SdlGamepads, TurnsAHatIntoFourButtons) {
     (*gamepads)->take_events();
 
     wheel.set_hat(SDL_HAT_RIGHTUP);
-    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::pressed, id, Control::other, 0x2'0000},
-                                                        Event{EventKind::pressed, id, Control::other, 0x2'0001}));
+    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::Pressed, id, Control::Other, 0x2'0000},
+                                                        Event{EventKind::Pressed, id, Control::Other, 0x2'0001}));
     wheel.set_hat(SDL_HAT_RIGHT);
-    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::released, id, Control::other, 0x2'0000}));
+    EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::Released, id, Control::Other, 0x2'0000}));
     EXPECT_THAT((*gamepads)->take_events(), IsEmpty());
 }
 
