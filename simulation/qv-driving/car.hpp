@@ -52,6 +52,7 @@ public:
     void capture(const qv_physics::World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const;
 
     qv_physics::V3 origin(const qv_physics::World& world) const;
+    const qv_physics::V3& center_of_mass() const { return center_of_mass_; }  // from the origin, car frame
     qv_physics::BodyId body() const { return body_; }
     const CarSpec& spec() const { return spec_; }
     qv_vehicle::VehicleSim& sim() { return sim_; }

@@ -9,6 +9,9 @@
 // An impact is when the core of the box, which lies a skin's thickness under its surface, would enter an obstacle. A
 // body that slides over the ground is in it by a millimetre, and would otherwise run into the edge of every triangle
 // that comes next. Once an impact is certain, its time is set back to when the surfaces themselves met.
+//
+// The core may be in the obstacle already: of a body that something pressed into the ground, or that is much smaller
+// than the box around it. Its heart, a ball in the middle, must still not get to the other side.
 namespace qv_physics::ccd {
 
 namespace {
@@ -16,13 +19,14 @@ namespace {
 constexpr float skin_thickness = 0.05f;  // m, or half of a box that is thinner than that
 
 struct Core {
-    gjk::Solid solid;
+    gjk::Solid solid, heart;
     float skin = 0;
 
     explicit Core(const V3& half_extents) {
         const float thinnest = std::min({half_extents.x, half_extents.y, half_extents.z});
         skin = std::min(skin_thickness, thinnest / 2);
         solid = gjk::Solid::of({Box{half_extents - V3{skin, skin, skin}}});
+        heart = gjk::Solid::of({Sphere{thinnest / 2}});
     }
 
     // How much farther the surface of the box reaches along a direction than its core.
@@ -32,31 +36,42 @@ struct Core {
     }
 };
 
-std::optional<Impact> impact_on_solid(const MovingBox& box, const Core& core, const V3& motion, const gjk::Solid& solid,
-                                      const Tf& placement) {
-    // Nothing of the solid lies before the plane at its nearest point, so the core may advance to that plane at once.
+// When the moving solid enters the obstacle; `starts_inside` tells that it was there from the beginning.
+std::optional<Impact> advance(const gjk::Solid& moving, const Tf& start, const V3& motion, const gjk::Solid& obstacle,
+                              const Tf& placement, bool& starts_inside) {
+    // Nothing of the obstacle lies before the plane at its nearest point, so the solid may advance to that plane at
+    // once.
     constexpr float touching = 1e-3f;  // m
     constexpr int max_rounds = 32;
     const float way = length(motion);
-    float share = 0;
-    V3 normal, point;
+    Impact impact;
     for (int round = 0; round < max_rounds; ++round) {
-        const Tf reached{box.placement.q, box.placement.p + motion * share};
-        const auto contact = gjk::convex_contact(core.solid, reached, solid, placement, way, normal);
+        const Tf reached{start.q, start.p + motion * impact.share};
+        const auto contact = gjk::convex_contact(moving, reached, obstacle, placement, way, impact.normal);
         if (!contact) return std::nullopt;
         if (contact->distance <= touching) {
-            if (round == 0) return std::nullopt;
-            break;
+            starts_inside = round == 0;
+            return starts_inside ? std::nullopt : std::optional(impact);
         }
-        normal = contact->normal;
-        point = contact->on_b;
-        const float approach = dot(motion, normal);
+        impact.normal = contact->normal;
+        impact.point = contact->on_b;
+        const float approach = dot(motion, impact.normal);
         if (approach <= 0) return std::nullopt;
-        share += contact->distance / approach;
-        if (!(share <= 1)) return std::nullopt;
+        impact.share += contact->distance / approach;
+        if (!(impact.share <= 1)) return std::nullopt;
     }
-    const float surfaces_met = share - core.lead(box.placement, normal) / dot(motion, normal);
-    return Impact{std::max(surfaces_met, 0.0f), normal, point};
+    return impact;
+}
+
+std::optional<Impact> impact_on_solid(const MovingBox& box, const Core& core, const V3& motion, const gjk::Solid& solid,
+                                      const Tf& placement) {
+    bool starts_inside = false;
+    auto impact = advance(core.solid, box.placement, motion, solid, placement, starts_inside);
+    if (starts_inside) return advance(core.heart, box.placement, motion, solid, placement, starts_inside);
+    if (!impact) return std::nullopt;
+    const float surfaces_met = impact->share - core.lead(box.placement, impact->normal) / dot(motion, impact->normal);
+    impact->share = std::max(surfaces_met, 0.0f);
+    return impact;
 }
 
 void keep_earlier(std::optional<Impact>& first, const std::optional<Impact>& impact) {

@@ -61,8 +61,12 @@ constexpr V3 max(const V3& a, const V3& b) {
 }
 
 // Sine and cosine of the same last digit on every machine: the libraries differ only far behind a float's digits.
-inline float sine(float angle) { return static_cast<float>(std::sin(static_cast<double>(angle))); }
-inline float cosine(float angle) { return static_cast<float>(std::cos(static_cast<double>(angle))); }
+inline float sine(float angle) {
+    return static_cast<float>(std::sin(static_cast<double>(angle)));
+}
+inline float cosine(float angle) {
+    return static_cast<float>(std::cos(static_cast<double>(angle)));
+}
 
 // The direction of v, or `fallback` where v is too short to have one.
 inline V3 direction_or(const V3& v, const V3& fallback) {

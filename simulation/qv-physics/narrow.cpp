@@ -117,15 +117,18 @@ void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placem
     touch.normal = normal;
 }
 
-// Appends the contact of a body's deepest corner with the face of the triangle that it has gone through, if it has.
-void push_corner(const PlacedPoly& body, std::uint32_t key, const PlacedTriangle& triangle,
-                 std::vector<RawContact>& contacts) {
+// Appends a contact with the face of the triangle for each of the body's vertices that is no farther above it than
+// `margin`. The body reaches out by `rounding` around them.
+void push_points(const PlacedPoly& body, float rounding, std::uint32_t key, const PlacedTriangle& triangle,
+                 float margin, std::vector<RawContact>& contacts) {
     const V3& on_face = triangle.corners[0];
     const V3 inwards = dot(body.centre - on_face, triangle.normal) > 0 ? -triangle.normal : triangle.normal;
-    const V3 deepest = *std::ranges::max_element(body.vertices, {}, [&](const V3& v) { return dot(v, inwards); });
-    const float separation = dot(on_face - deepest, inwards);
-    if (separation > 0 || !triangle.is_straight_below(deepest)) return;
-    contacts.push_back({deepest + inwards * (separation * 0.5f), inwards, separation, key, triangle.key});
+    for (const V3& vertex : body.vertices) {
+        const V3 point = vertex + inwards * rounding;
+        const float separation = dot(on_face - point, inwards);
+        if (!(separation < margin) || !triangle.is_straight_below(point)) continue;
+        contacts.push_back({point + inwards * (separation * 0.5f), inwards, separation, key, triangle.key});
+    }
 }
 
 // Neighbouring triangles report the same contact on their common edge: of each group from `first` on, the deepest
@@ -163,7 +166,11 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
     thread_local PlacedPoly body, side;
     const auto solid = gjk::Solid::of(convex);
     const bool has_corners = is_polytope(convex) || is_cylinder;
-    if (has_corners) place(convex, placement, body);
+    if (has_corners) {
+        place(convex, placement, body);
+    } else {
+        body.place_points(solid.points(), placement);
+    }
 
     const std::size_t first = contacts.size();
     for (const PlacedTriangle& triangle : patch.triangles()) {
@@ -172,6 +179,7 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
             return patch.find_cover(triangle, on_mesh, -contact.normal);
         };
         const PlacedTriangle* cover = nullptr;
+        bool lies_on_it = false;
         if (is_polytope(convex) || stands_on(triangle.normal)) {
             const std::size_t first_here = contacts.size();
             side.place_triangle(triangle.corners);
@@ -186,13 +194,17 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
             if (!touch) continue;
             settle_on_face(*touch, solid, placement, triangle);
             cover = find_cover(*touch);
+            lies_on_it = convex.kind() == ShapeKind::Capsule && triangle.is_touched_flat(touch->normal);
             if (!cover) push_with_tilts(*touch, solid, placement, other, {}, margin, contacts);
         }
 
-        // A thin corner that went through a surface at a seam is out of each triangle sooner sideways. It still has to
-        // go back the way it came.
+        // A thin corner or a capsule that went through a surface at a seam is out of each triangle sooner sideways. It
+        // still has to go back the way it came. And a capsule that comes down on one end needs to feel the other end
+        // coming, or the two take turns in going deeper.
         const bool is_one_surface = cover && std::abs(dot(cover->normal, triangle.normal)) > 0.7f;
-        if (is_one_surface && has_corners) push_corner(body, key, triangle, contacts);
+        if (is_one_surface || lies_on_it) {
+            push_points(body, has_corners ? 0 : solid.rounding, key, triangle, has_corners ? 0 : margin, contacts);
+        }
     }
     merge_duplicates(contacts, first);
     reduce(contacts, first);
@@ -311,7 +323,7 @@ void reduce(std::vector<RawContact>& contacts, std::size_t first) {
     // A resting body must keep its four points, or it would shiver from one choice to the next. So of contacts that are
     // nearly as good, the first counts, and depth only when it differs by more than the play of a resting body.
     const auto is_clearly_better = [](float score, float best) { return score > best * 1.01f + 1e-6f; };
-    constexpr float equally_deep = 0.005f;  // m
+    constexpr float equally_deep = 0.0005f;  // m
 
     std::array<std::size_t, 4> chosen;
     std::size_t chosen_count = 0;

@@ -57,6 +57,12 @@ void PlacedPoly::place_triangle(const std::array<V3, 3>& corners) {
     centre = mean(vertices);
 }
 
+void PlacedPoly::place_points(std::span<const V3> points, const Tf& placement) {
+    vertices.clear();
+    for (const V3& point : points) vertices.push_back(placement.apply(point));
+    centre = mean(vertices);
+}
+
 namespace narrow {
 
 namespace {

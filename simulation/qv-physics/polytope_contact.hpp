@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <span>
 #include <vector>
 
 #include "qv-physics/contact.hpp"
@@ -26,6 +27,7 @@ struct PlacedPoly {
 
     void place(const Poly& poly, const Tf& placement, const V3& scale = {1, 1, 1});  // must not turn any face
     void place_triangle(const std::array<V3, 3>& corners);
+    void place_points(std::span<const V3> points, const Tf& placement);  // without faces and edges
 };
 
 namespace narrow {

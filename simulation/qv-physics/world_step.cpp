@@ -322,7 +322,8 @@ float World::stop_at_impacts(BodyId id) {
 // their velocity counts: what the body pushes before it is no obstacle.
 std::optional<World::Impact> World::first_impact(BodyId id, float time) {
     const Body& body = bodies_[id];
-    const Tf centred{body.transform.q, body.transform.apply(body.local_box.centre())};
+    const Quat turn = body.shape.kind() == ShapeKind::Sphere ? Quat{} : body.transform.q;  // a ball's box never turns
+    const Tf centred{turn, body.transform.apply(body.local_box.centre())};
     const ccd::MovingBox box{body.local_box.half_extents(), centred, body.filter_info};
     const V3 way = body.linear_velocity * time;
     const Aabb start = body.aabb();

@@ -256,6 +256,8 @@ static constexpr Description descriptions[] = {
 #undef FIELD
 // clang-format on
 
-std::span<const Description> table() { return descriptions; }
+std::span<const Description> table() {
+    return descriptions;
+}
 
 }  // namespace qv_vehicle::settings

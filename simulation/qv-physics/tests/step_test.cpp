@@ -68,6 +68,20 @@ TEST(WorldStep, CubeRestsWithoutCreeping) {
     }
 }
 
+// One end comes down first, and the other whips round.
+TEST(WorldStep, CapsuleComesToLieOnTheGround) {
+    for (const float length : {0.8f, 1.0f, 1.4f}) {
+        World world;
+        world.add_body({.shape = floor_mesh(), .friction = 0.5f});
+        BodyDesc desc = dynamic({Capsule{{0, length / 2, 0}, {0, -length / 2, 0}, 0.15f}}, {0.2f, 1.5f, 0});
+        desc.transform.q = {std::sin(0.75f), 0, 0, std::cos(0.75f)};
+        const BodyId id = world.add_body(desc);
+        world.set_velocity(id, {0, -8, 0}, {});
+        run(world, 300);
+        EXPECT_NEAR(world.body(id).transform.p.y, 0.15f, 0.01f) << length;
+    }
+}
+
 TEST(WorldStep, BallBouncesOnlyWhenItArrivesFastEnough) {
     struct Case {
         float speed, left;  // m/s
@@ -137,6 +151,24 @@ TEST(ContinuousCollision, NothingFastPassesAThinWall) {
                 EXPECT_LT(farthest, -0.25f) << wall.name << " " << speed << " " << angle;
             }
         }
+    }
+}
+
+// With a corner of the box around it in the floor before it has touched the floor itself.
+TEST(ContinuousCollision, NothingFastFallsThroughTheGround) {
+    const Quat corner_down{0.325f, 0, -0.325f, 0.888f};
+    const Shape octahedron = *Shape::hull(
+        std::vector<V3>{{0.5f, 0, 0}, {-0.5f, 0, 0}, {0, 0.5f, 0}, {0, -0.5f, 0}, {0, 0, 0.5f}, {0, 0, -0.5f}});
+    for (const Shape& shape : {Shape{Sphere{0.2f}}, octahedron}) {
+        World world;
+        world.add_body({.shape = floor_mesh()});
+        BodyDesc desc = dynamic(shape, {1, 0.38f, 2});
+        desc.transform.q = corner_down;
+        desc.ccd = true;
+        const BodyId id = world.add_body(desc);
+        world.set_velocity(id, {0, -60, 0}, {});
+        run(world, 60);
+        EXPECT_GT(world.body(id).transform.p.y, 0.15f) << static_cast<int>(shape.kind());
     }
 }
 
