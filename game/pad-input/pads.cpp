@@ -115,7 +115,11 @@ std::optional<RawEvent> native_event(const qv_gamepad::Event& event) {
 std::vector<qv_settings::PadInfo> info(qv_gamepad::Gamepads& gamepads) {
     std::vector<qv_settings::PadInfo> pads;
     for (auto& pad : gamepads.pads()) {
-        pads.push_back({.name = std::move(pad.name), .id = pad.id, .vendor = pad.vendor, .product = pad.product});
+        pads.push_back({.name = std::move(pad.name),
+                        .id = pad.id,
+                        .vendor = pad.vendor,
+                        .product = pad.product,
+                        .known_layout = pad.known_layout});
     }
     return pads;
 }

@@ -72,6 +72,7 @@ struct PadInfo {
     std::uint32_t id = 0;
     std::uint16_t vendor = 0;  // USB identifiers, 0 when unknown
     std::uint16_t product = 0;
+    bool known_layout = true;  // else each of its controls is `Other`, until a player binds them
 };
 
 class Gamepads {

@@ -18,6 +18,8 @@ public:
     // From a line of SDL's controller database: "id,name,a:b0,leftx:a0,lefttrigger:a2,dpup:h0.1,".
     explicit Layout(std::string_view mapping);
 
+    bool is_known() const { return !places_.empty(); }
+
     // Both append the events of one change.
     void button_changed(std::uint32_t pad, std::uint32_t code, bool pressed, std::vector<Event>& events) const;
     void axis_changed(std::uint32_t pad, std::uint32_t code, float position, std::vector<Event>& events) const;

@@ -88,11 +88,12 @@ private:
         pad.joystick.reset(SDL_JoystickOpen(device_index));
         if (!pad.joystick) return;  // gone again already
         const char* name = SDL_JoystickName(pad.joystick.get());
+        pad.layout = layout_of(device_index);
         pad.info = {.name = name ? name : "",
                     .id = static_cast<std::uint32_t>(SDL_JoystickInstanceID(pad.joystick.get())),
                     .vendor = SDL_JoystickGetVendor(pad.joystick.get()),
-                    .product = SDL_JoystickGetProduct(pad.joystick.get())};
-        pad.layout = layout_of(device_index);
+                    .product = SDL_JoystickGetProduct(pad.joystick.get()),
+                    .known_layout = pad.layout.is_known()};
         events_.push_back({EventKind::Connected, pad.info.id});
         pads_.push_back(std::move(pad));
     }

@@ -34,6 +34,15 @@ TEST(PadTranslation, GivesTheChangesOfAStandardPad) {
     }
 }
 
+TEST(PadTranslation, TellsWhichPadsNeedBindings) {
+    qv_gamepad::ScriptedGamepads gamepads;
+    gamepads.connect({.name = "pad", .id = 1});
+    gamepads.connect({.name = "wheel", .id = 2, .known_layout = false});
+    const auto pads = info(gamepads);
+    EXPECT_TRUE(pads.at(0).known_layout);
+    EXPECT_FALSE(pads.at(1).known_layout);
+}
+
 TEST(PadTranslation, KeepsRoutedPadsOutOfTheInput) {
     qv_gamepad::ScriptedGamepads gamepads;
     gamepads.connect({.name = "free", .id = 1});

@@ -46,6 +46,7 @@ TEST(SdlGamepads, ReportsAPadFromPluggingInToPullingOut) {
     const std::uint32_t id = pad.id();
     ASSERT_EQ((*gamepads)->pads().size(), real_pads + 1);
     EXPECT_EQ((*gamepads)->pads().back().id, id);
+    EXPECT_TRUE((*gamepads)->pads().back().known_layout);
     // The axes tell their resting places right away.
     const auto first_events = (*gamepads)->take_events();
     EXPECT_EQ(first_events.front(), (Event{EventKind::Connected, id}));
@@ -74,6 +75,7 @@ TEST(SdlGamepads, TurnsAHatIntoFourButtons) {
     VirtualPad wheel(SDL_JOYSTICK_TYPE_WHEEL);
     const std::uint32_t id = wheel.id();
     (*gamepads)->take_events();
+    EXPECT_FALSE((*gamepads)->pads().back().known_layout);
 
     wheel.set_hat(SDL_HAT_RIGHTUP);
     EXPECT_THAT((*gamepads)->take_events(), ElementsAre(Event{EventKind::Pressed, id, Control::Other, 0x2'0000},
