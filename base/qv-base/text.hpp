@@ -23,7 +23,8 @@ bool is_white_space(char32_t character);
 std::string_view trim(std::string_view text);
 std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
-std::vector<std::string_view> words(std::string_view text);  // what stands between runs of white space
+std::vector<std::string_view> words(std::string_view text);                  // what stands between runs of white space
+std::vector<std::string_view> split(std::string_view text, char separator);  // at least one piece, maybe empty
 std::vector<std::string_view> lines(std::string_view text);  // without their "\n" or "\r\n"; the last may lack one
 
 // Reads a text character by character: takes the first one off `rest`, which must not be empty. A byte that begins no

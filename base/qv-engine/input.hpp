@@ -70,8 +70,8 @@ struct PadEvent {
 };
 
 struct InputState {
-    std::vector<Pad> pads;  // in the order of their identifiers
-    std::vector<std::string> texts;
+    std::vector<Pad> pads;           // in the order of their identifiers
+    std::vector<std::string> texts;  // no device fills it yet
 };
 
 // Keeps the pads' states from their events.

@@ -149,8 +149,8 @@ std::expected<void, Error> Packfile::index_class_names() {
         const std::size_t name_at = at + class_signature_size + 1;
         auto name = cstr(data, name_at);
         if (!name) return std::unexpected(name.error());
+        class_names[static_cast<std::uint32_t>(name_at)] = {load_u32(&data[at]), std::move(*name)};
         at = static_cast<std::size_t>(std::ranges::find(data.subspan(name_at), 0) - data.begin()) + 1;
-        class_names[static_cast<std::uint32_t>(name_at)] = {load_u32(&data[name_at - 5]), std::move(*name)};
     }
     return {};
 }

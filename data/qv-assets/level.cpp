@@ -1,7 +1,6 @@
 #include "qv-assets/level.hpp"
 
 #include <algorithm>
-#include <cmath>
 
 namespace qv_assets::level {
 
@@ -10,16 +9,10 @@ namespace {
 using ark::ArkEntry;
 using ark::ArkSource;
 
-// Not-a-number gives way to the other side.
 std::optional<model::Box> box_around(const std::vector<model::Bound>& bounds) {
     if (bounds.empty()) return std::nullopt;
     model::Box whole = bounds.front().box;
-    for (const model::Bound& bound : bounds) {
-        for (std::size_t axis = 0; axis < 3; ++axis) {
-            whole.minimum[axis] = std::fmin(whole.minimum[axis], bound.box.minimum[axis]);
-            whole.maximum[axis] = std::fmax(whole.maximum[axis], bound.box.maximum[axis]);
-        }
-    }
+    for (const model::Bound& bound : bounds) whole.include(bound.box);
     return whole;
 }
 
@@ -82,8 +75,8 @@ void Builder::find_models() {
     }
 }
 
-// A streamed image is a DDS file behind its length. An entry of three words of which two are 0 holds no buffers but is
-// no stray either.
+// A streamed image is a DDS file behind its length. What begins like a model's companion, with 0, its size and 0, is no
+// stray even when no model asks for it.
 void Builder::sort_streams() {
     constexpr std::uint32_t head_size = 12;
     for (const ArkEntry& entry : streams_.entries()) {
@@ -93,9 +86,9 @@ void Builder::sort_streams() {
             streamed_images_.push_back(entry.hash);
             continue;
         }
-        const bool is_empty_buffer =
+        const bool looks_like_companion =
             head.size() == head_size && qv_base::load_u32(head.data()) == 0 && qv_base::load_u32(&head[8]) == 0;
-        if (!companions_.contains(entry.hash) && !is_empty_buffer) manifest_.stray.push_back(entry.hash);
+        if (!companions_.contains(entry.hash) && !looks_like_companion) manifest_.stray.push_back(entry.hash);
     }
 }
 

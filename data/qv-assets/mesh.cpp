@@ -30,13 +30,6 @@ float half_float(std::uint16_t bits) {
 constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr Box no_box = {{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
 
-void widen(Box& box, const Point& low, const Point& high) {
-    for (std::size_t axis = 0; axis < 3; ++axis) {
-        box.minimum[axis] = std::fmin(box.minimum[axis], low[axis]);
-        box.maximum[axis] = std::fmax(box.maximum[axis], high[axis]);
-    }
-}
-
 // The node's indices, when all of them exist and name a vertex.
 std::optional<std::vector<std::uint16_t>> read_indices(const IndexRecord& record, std::uint32_t vertex_count,
                                                        std::span<const std::uint8_t> index_data) {
@@ -100,7 +93,7 @@ Result<Box> Mesh::used_extent(const Decl& declaration) const {
     Box box = no_box;
     for (const std::uint16_t index : indices) {
         if (index >= all->size()) return std::unexpected(Error{"read past end", std::uint64_t{index} * stride});
-        widen(box, (*all)[index], (*all)[index]);
+        box.include({(*all)[index], (*all)[index]});
     }
     return box;
 }
@@ -110,7 +103,7 @@ std::optional<Box> header_box(const Model& model) {
     const bool any_drawn = std::ranges::any_of(model.bounds, [](const Bound& bound) { return !bound.passes.empty(); });
     Box box = no_box;
     for (const Bound& bound : model.bounds) {
-        if (!any_drawn || !bound.passes.empty()) widen(box, bound.box.minimum, bound.box.maximum);
+        if (!any_drawn || !bound.passes.empty()) box.include(bound.box);
     }
     return box;
 }

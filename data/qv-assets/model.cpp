@@ -1,6 +1,7 @@
 #include "qv-assets/model.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 namespace qv_assets::model {
 
@@ -252,6 +253,13 @@ Result<PassRecord> ModelReader::pass(std::uint64_t start) {
 }
 
 }  // namespace
+
+void Box::include(const Box& other) {
+    for (std::size_t axis = 0; axis < 3; ++axis) {
+        minimum[axis] = std::fmin(minimum[axis], other.minimum[axis]);
+        maximum[axis] = std::fmax(maximum[axis], other.maximum[axis]);
+    }
+}
 
 Result<Model> Model::parse(std::span<const std::uint8_t> entry) {
     return ModelReader(entry).read();

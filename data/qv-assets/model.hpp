@@ -18,6 +18,9 @@ using Point = std::array<float, 3>;
 struct Box {
     Point minimum = {};
     Point maximum = {};
+
+    // Grows until it holds the other box too. Not-a-number gives way to the other side.
+    void include(const Box& other);
 };
 
 // A field of a vertex, in the codes of Direct3D 9 vertex declarations.

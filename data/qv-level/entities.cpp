@@ -18,20 +18,16 @@ Result<std::uint32_t> read_header(read::Reader& in) {
     const auto magic = in.bytes(4);
     if (!magic) return std::unexpected(magic.error());
     if (qv_base::text_of(*magic) != "ENTS") return std::unexpected(Error{"not an ENTS file", 0});
-    std::array<std::uint32_t, 3> words;  // the version in two, then the number of entities
-    for (std::uint32_t& word : words) {
-        const auto next = in.u32();
-        if (!next) return std::unexpected(next.error());
-        word = *next;
-    }
-    if (words[0] != 0 || words[1] != 3) return std::unexpected(Error{"unsupported ENTS version", 4});
+    const auto words = read::words<3>(in);  // the version in two, then the number of entities
+    if (!words) return std::unexpected(words.error());
+    if (words->at(0) != 0 || words->at(1) != 3) return std::unexpected(Error{"unsupported ENTS version", 4});
 
     const auto reserved = in.bytes(header_size - in.position());
     if (!reserved) return std::unexpected(reserved.error());
     if (std::ranges::any_of(*reserved, [](std::uint8_t byte) { return byte != 0; })) {
         return std::unexpected(Error{"ENTS header not zero", 16});
     }
-    return words[2];
+    return words->at(2);
 }
 
 Result<Entity> read_entity(read::Reader& in) {

@@ -58,6 +58,14 @@ read::Result<void> read_fields(const Node& node, std::type_identity_t<std::span<
     return {};
 }
 
+// For elements that are nothing but their fields.
+template <typename Record>
+read::Result<Record> read_record(const Node& node, std::span<const Field<Record>> fields) {
+    Record record;
+    if (const auto read = read_fields(node, fields, record); !read) return std::unexpected(read.error());
+    return record;
+}
+
 // Reads each child element of this name into a record.
 template <typename Record, typename Read>
 read::Result<std::vector<Record>> read_children(const Node& parent, std::string_view name, Read read_record) {
@@ -69,6 +77,15 @@ read::Result<std::vector<Record>> read_children(const Node& parent, std::string_
         records.push_back(std::move(*record));
     }
     return records;
+}
+
+// The same with the root of a file.
+template <typename Record, typename Read>
+read::Result<std::vector<Record>> read_list(std::span<const std::uint8_t> file, std::string_view name,
+                                            Read read_record) {
+    const auto root = parse(file);
+    if (!root) return std::unexpected(root.error());
+    return read_children<Record>(*root, name, read_record);
 }
 
 }  // namespace qv_level::xml

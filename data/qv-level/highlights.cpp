@@ -40,9 +40,7 @@ Result<HighlightTag> read_tag(const Node& node) {
 }  // namespace
 
 Result<std::vector<HighlightTag>> parse(std::span<const std::uint8_t> file) {
-    const auto root = xml::parse(file);
-    if (!root) return std::unexpected(root.error());
-    return xml::read_children<HighlightTag>(*root, "HighlightTag", read_tag);
+    return xml::read_list<HighlightTag>(file, "HighlightTag", read_tag);
 }
 
 }  // namespace qv_level::highlights

@@ -84,9 +84,7 @@ Result<void> read_child(const Node& child, int depth, MovingNode& into) {
 }  // namespace
 
 Result<std::vector<MovingNode>> parse(std::span<const std::uint8_t> file) {
-    const auto root = xml::parse(file);
-    if (!root) return std::unexpected(root.error());
-    return xml::read_children<MovingNode>(*root, "NODE_FACTORY", [](const Node& node) { return from_node(node); });
+    return xml::read_list<MovingNode>(file, "NODE_FACTORY", [](const Node& node) { return from_node(node); });
 }
 
 Result<MovingNode> from_node(const Node& node, int depth) {

@@ -80,14 +80,6 @@ constexpr Field<CollisionTimeline> collision_timeline_fields[] = {
     {"transform", &CollisionTimeline::transform, "no transform"},
 };
 
-// For elements that are nothing but their fields.
-template <typename Record>
-Result<Record> read_record(const Node& node, std::span<const Field<Record>> fields) {
-    Record record;
-    if (const auto read = xml::read_fields(node, fields, record); !read) return std::unexpected(read.error());
-    return record;
-}
-
 Result<EventParam> read_param(const Node& node) {
     const auto type = node.i32("Type");
     if (!type) return std::unexpected(Error{"bad Param Type", 0});
@@ -135,7 +127,7 @@ Result<PowerplayDef> read_definition(const Node& node) {
         definition.events = std::move(*read);
     }
     auto timelines = xml::read_children<TimelineUse>(
-        node, "Timeline", [](const Node& use) { return read_record<TimelineUse>(use, timeline_use_fields); });
+        node, "Timeline", [](const Node& use) { return xml::read_record<TimelineUse>(use, timeline_use_fields); });
     if (!timelines) return std::unexpected(timelines.error());
     definition.timelines = std::move(*timelines);
 
@@ -166,9 +158,7 @@ Result<Effect> read_effect(const Node& node) {
 }  // namespace
 
 Result<std::vector<PowerplayDef>> parse_definitions(std::span<const std::uint8_t> file) {
-    const auto root = xml::parse(file);
-    if (!root) return std::unexpected(root.error());
-    return xml::read_children<PowerplayDef>(*root, "Powerplay", read_definition);
+    return xml::read_list<PowerplayDef>(file, "Powerplay", read_definition);
 }
 
 Result<Timeline> parse_timeline(std::span<const std::uint8_t> file) {
@@ -244,7 +234,7 @@ Result<std::vector<CollisionTimeline>> parse_collision_timelines(std::span<const
         if (object.name != "object") continue;
         for (const Node& node : object.children) {
             if (node.name != "timeline") continue;
-            auto timeline = read_record<CollisionTimeline>(node, collision_timeline_fields);
+            auto timeline = xml::read_record<CollisionTimeline>(node, collision_timeline_fields);
             if (!timeline) return std::unexpected(timeline.error());
             timeline->object = xml::value_of<std::string>(object, "name").value_or("");
             timelines.push_back(std::move(*timeline));

@@ -44,37 +44,25 @@ Sector read_sector(std::span<const std::uint8_t> record) {
     return sector;
 }
 
-Result<std::vector<std::uint32_t>> read_words(read::Reader& in) {
-    const auto count = in.u32();
-    if (!count) return std::unexpected(count.error());
-    const auto bytes = in.bytes(std::uint64_t{*count} * 4);
-    if (!bytes) return std::unexpected(in.error("count exceeds data"));
-    std::vector<std::uint32_t> words(*count);
-    for (std::size_t i = 0; i < words.size(); ++i) words[i] = load_u32(bytes->data() + 4 * i);
-    return words;
-}
-
 }  // namespace
 
 Result<SectorInfo> SectorInfo::parse(std::span<const std::uint8_t> file) {
     read::Reader in(file);
-    SectorInfo info;
-    for (std::uint32_t& word : info.header) {
-        const auto next = in.u32();
-        if (!next) return std::unexpected(next.error());
-        word = *next;
-    }
+    const auto header = read::words<2>(in);
+    if (!header) return std::unexpected(header.error());
     const auto count = in.u32();
     if (!count) return std::unexpected(count.error());
     const auto records = in.bytes(*count * record_size);
     if (!records) return std::unexpected(in.error("count exceeds data"));
+    SectorInfo info;
+    info.header = *header;
     info.sectors.reserve(*count);
     for (std::uint64_t i = 0; i < *count; ++i) {
         info.sectors.push_back(read_sector(records->subspan(i * record_size, record_size)));
     }
 
     for (auto* list : {&info.texture_references, &info.stream_textures}) {
-        auto words = read_words(in);
+        auto words = read::counted_words(in);
         if (!words) return std::unexpected(words.error());
         *list = std::move(*words);
     }

@@ -22,9 +22,7 @@ constexpr xml::Field<ControlPoint> point_fields[] = {
 };
 
 Result<ControlPoint> read_point(const Node& node) {
-    ControlPoint point;
-    if (const auto read = xml::read_fields(node, point_fields, point); !read) return std::unexpected(read.error());
-    return point;
+    return xml::read_record<ControlPoint>(node, point_fields);
 }
 
 Result<Spline> read_spline(const Node& node) {
@@ -39,9 +37,7 @@ Result<Spline> read_spline(const Node& node) {
 }  // namespace
 
 Result<std::vector<Spline>> parse(std::span<const std::uint8_t> file) {
-    const auto root = xml::parse(file);
-    if (!root) return std::unexpected(root.error());
-    return xml::read_children<Spline>(*root, "Spline", read_spline);
+    return xml::read_list<Spline>(file, "Spline", read_spline);
 }
 
 }  // namespace qv_level::splines

@@ -27,23 +27,11 @@ std::uint32_t byte_of(std::uint32_t word, int i) {
     return word >> (8 * i) & 0xFF;
 }
 
-// An error names the first word that does not fit.
-template <std::size_t N>
-Result<Record<N>> read_record(Reader& in) {
-    Record<N> record;
-    for (std::uint32_t& word : record) {
-        const auto next = in.u32();
-        if (!next) return std::unexpected(next.error());
-        word = *next;
-    }
-    return record;
-}
-
 template <std::size_t N>
 Result<std::vector<Record<N>>> read_records(Reader& in, std::uint32_t count) {
     std::vector<Record<N>> records(count);
     for (Record<N>& record : records) {
-        const auto next = read_record<N>(in);
+        const auto next = read::words<N>(in);
         if (!next) return std::unexpected(next.error());
         record = *next;
     }
@@ -53,7 +41,7 @@ Result<std::vector<Record<N>>> read_records(Reader& in, std::uint32_t count) {
 template <std::size_t N>
 Result<Record<N>> read_extra(Reader& in) {
     if (in.remaining() < 4 * N) return std::unexpected(in.error("read past end"));
-    return read_record<N>(in);
+    return read::words<N>(in);
 }
 
 // The list whose four slots begin at word `at`.
@@ -128,11 +116,11 @@ Result<void> read_elements(Reader& in, const std::vector<Record<N>>& records,
 
 Result<Lip> parse_lip(std::span<const std::uint8_t> file) {
     Reader in(file);
-    const auto sizes = read_record<6>(in);
+    const auto sizes = read::words<6>(in);
     if (!sizes) return std::unexpected(sizes.error());
     if (*sizes != record_sizes) return std::unexpected(Error{"unexpected record sizes", 0});
 
-    const auto counts = read_record<3>(in);
+    const auto counts = read::words<3>(in);
     if (!counts) return std::unexpected(counts.error());
     for (std::size_t i = 0; i < counts->size(); ++i) {
         const std::uint64_t size = record_sizes[i] + record_sizes[i + 3];

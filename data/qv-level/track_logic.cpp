@@ -122,13 +122,8 @@ Result<std::vector<Checkpoint>> parse_checkpoints(std::span<const std::uint8_t> 
 
 Result<std::vector<std::uint32_t>> parse_link_origins(std::span<const std::uint8_t> file) {
     Reader in(file);
-    const auto count = in.u32();
-    if (!count) return std::unexpected(count.error());
-    const auto bytes = in.bytes(std::uint64_t{*count} * 4);
-    if (!bytes) return std::unexpected(in.error("count exceeds data"));
-    if (in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the link origins"));
-    std::vector<std::uint32_t> origins(*count);
-    for (std::size_t i = 0; i < origins.size(); ++i) origins[i] = qv_base::load_u32(bytes->data() + 4 * i);
+    auto origins = read::counted_words(in);
+    if (origins && in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the link origins"));
     return origins;
 }
 

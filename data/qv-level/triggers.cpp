@@ -31,9 +31,7 @@ constexpr xml::Field<Trigger> powerplay_fields[] = {
 }  // namespace
 
 Result<std::vector<Trigger>> parse(std::span<const std::uint8_t> file) {
-    const auto root = xml::parse(file);
-    if (!root) return std::unexpected(root.error());
-    return xml::read_children<Trigger>(*root, "Trigger", from_node);
+    return xml::read_list<Trigger>(file, "Trigger", from_node);
 }
 
 Result<Trigger> from_node(const Node& node) {

@@ -1,8 +1,9 @@
 #include "make-demo-game/game.hpp"
 
-#include <fstream>
 #include <set>
 #include <stdexcept>
+
+#include "qv-base/files.hpp"
 
 namespace demo {
 
@@ -29,16 +30,10 @@ Bytes archive_with_list(const std::string& archive_path, const std::vector<Archi
     return archive::write(all);
 }
 
-// Written beside its old self and renamed over it, so that a running game never reads half a file.
 void write_file(const std::filesystem::path& path, const Bytes& bytes) {
     std::filesystem::create_directories(path.parent_path());
-    std::filesystem::path unfinished = path;
-    unfinished += ".new";
-    std::ofstream file(unfinished, std::ios::binary);
-    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    file.close();
-    if (!file) throw std::runtime_error("cannot write " + unfinished.string());
-    std::filesystem::rename(unfinished, path);
+    if (const auto written = qv_base::write_file(path, bytes); !written)
+        throw std::runtime_error("cannot write " + qv_base::utf8_from_path(path) + ": " + written.error().message());
 }
 
 }  // namespace

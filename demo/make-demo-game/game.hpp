@@ -21,6 +21,7 @@ struct Game {
 
 // Where the engine looks for its archives.
 inline constexpr const char* resident_archive = "data/resident.ark";
+inline constexpr const char* powerplay_archive = "data/powerplays.ark";
 std::string level_archive(const std::string& level);
 std::string static_sector_archive(const std::string& level);
 std::string stream_sector_archive(const std::string& level);

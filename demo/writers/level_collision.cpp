@@ -1,6 +1,7 @@
 #include "writers/level_collision.hpp"
 
 #include <algorithm>
+#include <optional>
 
 #include "writers/havok.hpp"
 
@@ -16,28 +17,16 @@ std::vector<float> four_numbers_each(const std::vector<Point>& points) {
     return numbers;
 }
 
-struct Box {
-    Point center;
-    Point half_extents;
-};
-
+// Without vertices it is empty and lies at 0.
 Box box_around(const std::vector<CollisionSubpart>& subparts) {
-    Box box = {};
-    for (std::size_t axis = 0; axis < 3; ++axis) {
-        bool is_first = true;
-        float low = 0;
-        float high = 0;
-        for (const CollisionSubpart& subpart : subparts) {
-            for (const Point& vertex : subpart.vertices) {
-                low = is_first ? vertex[axis] : std::min(low, vertex[axis]);
-                high = is_first ? vertex[axis] : std::max(high, vertex[axis]);
-                is_first = false;
-            }
+    std::optional<Box> box;
+    for (const CollisionSubpart& subpart : subparts) {
+        for (const Point& vertex : subpart.vertices) {
+            if (!box) box = Box{vertex, vertex};
+            box->include(vertex);
         }
-        box.center[axis] = (low + high) / 2;
-        box.half_extents[axis] = (high - low) / 2;
     }
-    return box;
+    return box.value_or(Box{});
 }
 
 HavokValue vector(const Point& point) {
@@ -99,10 +88,7 @@ CollisionSubpart& CollisionSubpart::grid(Point corner, Point side, Point other_s
         for (std::uint32_t i = 0; i <= cells; ++i) {
             const float u = static_cast<float>(i) / static_cast<float>(cells);
             const float v = static_cast<float>(j) / static_cast<float>(cells);
-            Point vertex;
-            for (std::size_t axis = 0; axis < 3; ++axis)
-                vertex[axis] = corner[axis] + u * side[axis] + v * other_side[axis];
-            vertices.push_back(vertex);
+            vertices.push_back(corner + u * side + v * other_side);
         }
     }
     for (std::uint32_t j = 0; j < cells; ++j) {
@@ -121,8 +107,8 @@ Bytes level_collision(const std::vector<CollisionSubpart>& subparts) {
     for (const CollisionSubpart& subpart : subparts)
         subpart_counts.push_back(
             Struct{{"numTriangleShapes", subpart.indices.size() / 3}, {"numVertices", subpart.vertices.size()}});
-    const HavokObject mesh = pack.add("hkpExtendedMeshShape", {{"aabbCenter", vector(box.center)},
-                                                               {"aabbHalfExtents", vector(box.half_extents)},
+    const HavokObject mesh = pack.add("hkpExtendedMeshShape", {{"aabbCenter", vector(0.5f * (box.low + box.high))},
+                                                               {"aabbHalfExtents", vector(0.5f * (box.high - box.low))},
                                                                {"trianglesSubparts", std::move(subpart_counts)}});
     const HavokObject body = pack.add(
         "hkpRigidBody",

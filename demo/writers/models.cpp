@@ -1,6 +1,5 @@
 #include "writers/models.hpp"
 
-#include <algorithm>
 #include <map>
 #include <stdexcept>
 
@@ -9,20 +8,10 @@
 namespace demo {
 namespace {
 
-struct Box {
-    Point low;
-    Point high;
-};
-
 Box box_around(const std::vector<const ModelPart*>& parts) {
     Box box = {parts.at(0)->vertices.at(0).position, parts[0]->vertices[0].position};
     for (const ModelPart* part : parts) {
-        for (const ModelVertex& vertex : part->vertices) {
-            for (std::size_t axis = 0; axis < 3; ++axis) {
-                box.low[axis] = std::min(box.low[axis], vertex.position[axis]);
-                box.high[axis] = std::max(box.high[axis], vertex.position[axis]);
-            }
-        }
+        for (const ModelVertex& vertex : part->vertices) box.include(vertex.position);
     }
     return box;
 }

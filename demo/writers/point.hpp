@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -24,6 +25,19 @@ inline Point cross(const Point& a, const Point& b) {
 inline float length(const Point& a) {
     return std::hypot(a[0], a[1], a[2]);
 }
+
+// A box with its sides along the axes, by two opposite corners.
+struct Box {
+    Point low = {};
+    Point high = {};
+
+    void include(const Point& point) {
+        for (std::size_t axis = 0; axis < 3; ++axis) {
+            low[axis] = std::min(low[axis], point[axis]);
+            high[axis] = std::max(high[axis], point[axis]);
+        }
+    }
+};
 
 inline ByteBuilder& append(ByteBuilder& out, const Point& point) {
     return out.f32(point[0]).f32(point[1]).f32(point[2]);

@@ -1,6 +1,5 @@
 #include "writers/route.hpp"
 
-#include <algorithm>
 #include <cmath>
 
 #include "writers/name_crc.hpp"
@@ -58,21 +57,16 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     };
     const Point corners[] = {corner(link.start, -1), corner(link.start, 1), corner(link.end, -1), corner(link.end, 1)};
     const auto& [start_left, start_right, end_left, end_right] = corners;
-    Point lowest = start_left, highest = start_left;
-    for (const Point& point : corners) {
-        for (std::size_t i = 0; i < 3; ++i) {
-            lowest[i] = std::min(lowest[i], point[i]);
-            highest[i] = std::max(highest[i], point[i]);
-        }
-    }
-    lowest[1] -= depth_below;
-    highest[1] += height_above;
+    Box box = {start_left, start_left};
+    for (const Point& point : corners) box.include(point);
+    box.low[1] -= depth_below;
+    box.high[1] += height_above;
 
     const std::size_t begin = out.size();
     const std::uint32_t next_node = (link.number + 1) % link.count;
     out.u32(link.number).u32(next_node);
-    append(out, lowest).u32(0);
-    append(out, highest).u32(0);
+    append(out, box.low).u32(0);
+    append(out, box.high).u32(0);
     out.fill(8);
     const Point way = {link.end.position[0] - link.start.position[0], 0, link.end.position[2] - link.start.position[2]};
     add_heading(out, std::atan2(way[0], way[2]));

@@ -5,7 +5,7 @@
 namespace demo {
 namespace {
 
-// Fifteen and a bit: red in the top five bits, green in six, blue in five.
+// In 16 bits: red in the top five, green in six, blue in five.
 std::uint16_t packed(const Colour& colour) {
     return static_cast<std::uint16_t>((colour[0] >> 3) << 11 | (colour[1] >> 2) << 5 | colour[2] >> 3);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <ranges>
 
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
@@ -105,11 +106,8 @@ std::expected<PictureSize, std::string> read(std::string_view, const std::string
 
 std::expected<OrbitCamera, std::string> read(std::string_view, const std::string& text, const OrbitCamera*) {
     std::vector<float> numbers;
-    for (std::string_view rest = text;;) {
-        const auto comma = rest.find(',');
-        if (const auto number = qv_base::parse_f32(qv_base::trim(rest.substr(0, comma)))) numbers.push_back(*number);
-        if (comma == rest.npos) break;
-        rest.remove_prefix(comma + 1);
+    for (const auto part : std::views::split(text, ',')) {
+        if (const auto number = qv_base::parse_f32(qv_base::trim(std::string_view(part)))) numbers.push_back(*number);
     }
     if (numbers.size() != 3) return Failure("--pp-cam yaw,distance,height");
     return OrbitCamera{numbers[0], numbers[1], numbers[2]};
@@ -163,10 +161,8 @@ std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::str
     static constexpr std::array<std::string_view, qv_settings::menu_key_count> names{"up",    "down",  "left",
                                                                                      "right", "enter", "esc"};
     std::vector<qv_settings::Key> keys;
-    while (!text.empty()) {
-        const auto comma = std::min(text.find(','), text.size());
-        const auto item = text.substr(0, comma);
-        text.remove_prefix(std::min(comma + 1, text.size()));
+    for (const auto part : std::views::split(text, ',')) {
+        const std::string_view item(part);
         if (item.empty()) continue;
         const auto found = std::ranges::find(names, item);
         if (found == names.end()) return std::unexpected(fmt::format("--menu-keys: unknown key {}", item));

@@ -8,6 +8,7 @@
 #include "qv-base/png.hpp"
 #include "qv-gpu/gpu.hpp"
 #include "qv-render/test_frame.hpp"
+#include "qv-system/system.hpp"
 
 namespace {
 
@@ -28,6 +29,7 @@ std::expected<void, std::string> draw(const std::string& file) {
     frame->draw(*device, picture.view(), qv_render::create_depth(*device, width, height).view());
     const auto pixels = device->read_rgba8(picture);
     if (!pixels) return std::unexpected(pixels.error().text);
+    if (const auto errors = device->take_errors(); !errors.empty()) return std::unexpected(errors.front().text);
     const auto written =
         qv_base::write_file(qv_base::path_from_utf8(file), qv_base::encode_png(width, height, *pixels));
     if (!written) return std::unexpected(file + ": " + written.error().message());
@@ -36,12 +38,13 @@ std::expected<void, std::string> draw(const std::string& file) {
 
 }  // namespace
 
-int main(int argument_count, char** arguments) {
-    if (argument_count != 2) {
+int main(int argument_count, char** argument_values) {
+    const auto arguments = qv_system::arguments(argument_count, argument_values);
+    if (arguments.size() != 1) {
         std::fputs("usage: qv-picture FILE\n", stderr);
         return 2;
     }
-    const auto drawn = draw(arguments[1]);
+    const auto drawn = draw(arguments[0]);
     if (!drawn) std::fprintf(stderr, "%s\n", drawn.error().c_str());
     return drawn ? 0 : 1;
 }

@@ -42,19 +42,9 @@ constexpr auto actions_in_order = [] {
     return actions;
 }();
 
-std::vector<std::string_view> split(std::string_view text, char separator) {
-    std::vector<std::string_view> parts;
-    for (;;) {
-        const auto end = text.find(separator);
-        parts.push_back(text.substr(0, end));
-        if (end == text.npos) return parts;
-        text.remove_prefix(end + 1);
-    }
-}
-
 std::optional<std::vector<Source>> parse_sources(std::string_view text) {
     std::vector<Source> sources;
-    for (const auto part : split(text, ',')) {
+    for (const auto part : qv_base::split(text, ',')) {
         const auto trimmed = qv_base::trim(part);
         if (trimmed.empty()) continue;
         auto source = Source::parse(trimmed);
@@ -92,7 +82,7 @@ std::optional<Action> action_from_name(std::string_view name) {
 }  // namespace pads
 
 std::optional<Source> Source::parse(std::string_view text) {
-    const auto parts = split(qv_base::trim(text), ':');
+    const auto parts = qv_base::split(qv_base::trim(text), ':');
     if (parts.size() < 2) return {};
     if (parts[0] == "key") return Source{RawKey::keyboard(std::string(parts[1]))};
 

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 #include <bit>
-#include <charconv>
-#include <optional>
 #include <utility>
+
+#include "qv-base/numbers.hpp"
 
 namespace qv_gamepad {
 
 namespace {
+
+using qv_base::parse_u32;
 
 constexpr std::pair<std::string_view, Control> control_names[] = {
     {"a", Control::South},
@@ -42,13 +44,6 @@ constexpr std::pair<std::string_view, Control> control_names[] = {
 
 bool is_trigger(Control control) {
     return control == Control::LeftTrigger || control == Control::RightTrigger;
-}
-
-std::optional<std::uint32_t> number(std::string_view text) {
-    std::uint32_t value = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-    if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
-    return value;
 }
 
 // Takes the text up to the separator off the front.
@@ -87,15 +82,15 @@ void Layout::add(std::string_view name, std::string_view input) {
     input.remove_prefix(1);
 
     if (kind == 'b') {
-        if (const auto button = number(input)) places_.push_back({native_code(InputKind::Button, *button), control});
+        if (const auto button = parse_u32(input)) places_.push_back({native_code(InputKind::Button, *button), control});
     } else if (kind == 'h') {
-        const auto hat = number(take_field(input, '.'));
-        const auto direction = number(input);
+        const auto hat = parse_u32(take_field(input, '.'));
+        const auto direction = parse_u32(input);
         if (!hat || !direction || !std::has_single_bit(*direction)) return;
         const std::uint32_t index = *hat * 4 + std::countr_zero(*direction);
         places_.push_back({native_code(InputKind::HatButton, index), control});
     } else if (kind == 'a') {
-        const auto axis = number(input);
+        const auto axis = parse_u32(input);
         if (!axis) return;
         float zero = is_trigger(control) && half == ' ' ? -1.f : 0.f;
         float one = half == '-' ? -1.f : 1.f;

@@ -28,7 +28,7 @@ struct CarStatus {
 // long as the world lives.
 class Car {
 public:
-    // `position` is where the car's origin goes. The spec's car must be able to drive.
+    // `position` is where the car's origin goes. The car must be able to drive.
     static Car spawn(qv_physics::World& world, CarSpec spec, const qv_physics::V3& position,
                      const qv_physics::Quat& orientation);
 

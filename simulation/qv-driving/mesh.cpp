@@ -60,11 +60,8 @@ std::expected<Subpart, std::string> read_subpart(HavokFile& file, const Value& m
     return subpart;
 }
 
-bool is_beyond(const Aabb& region, const V3& a, const V3& b, const V3& c) {
-    const V3 low = min(min(a, b), c);
-    const V3 high = max(max(a, b), c);
-    return low.x > region.max.x || low.y > region.max.y || low.z > region.max.z ||  //
-           high.x < region.min.x || high.y < region.min.y || high.z < region.min.z;
+Aabb box_round(const V3& a, const V3& b, const V3& c) {
+    return {min(min(a, b), c), max(max(a, b), c)};
 }
 
 }  // namespace
@@ -115,7 +112,7 @@ std::optional<SurfaceMesh> MeshPack::to_surface(const std::optional<Aabb>& regio
         new_places.assign(subpart.vertices.size(), unused);
         for (Triangle triangle : subpart.triangles) {
             const auto corner = [&](int i) { return qv_base::at(subpart.vertices, triangle[i], "vertex"); };
-            if (region && is_beyond(*region, corner(0), corner(1), corner(2))) continue;
+            if (region && !region->overlaps(box_round(corner(0), corner(1), corner(2)))) continue;
             for (std::uint32_t& index : triangle) {
                 std::uint32_t& place = qv_base::at(new_places, index, "vertex");
                 if (place == unused) {

@@ -1,7 +1,5 @@
 #include "qv-physics/constraint.hpp"
 
-#include <cmath>
-
 namespace qv_physics {
 
 namespace {

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <span>
 #include <vector>
 
@@ -52,8 +51,8 @@ class Manifold {
 public:
     static constexpr std::size_t max_points = 4;
 
-    std::optional<MassScales> mass_scales;  // set by a listener
-    V3 friction_impulse;                    // first tangent, second tangent, twist: the next solve starts from it
+    MassScales mass_scales;  // a listener may change them
+    V3 friction_impulse;     // first tangent, second tangent, twist: the next solve starts from it
     std::uint32_t next_id = 0;
 
     std::span<ContactPoint> points() { return {points_.data(), count_}; }

@@ -81,12 +81,11 @@ void fill(const Manifold& manifold, BodyId id_a, const Body& a, BodyId id_b, con
     }
     friction[2].mu = mu * spread;
 
-    const MassScales scales = manifold.mass_scales.value_or(MassScales{});
     const auto join = [&](SolverRow& row) {
         row.body_a = id_a;
         row.body_b = id_b;
-        row.scale_a = scales.a;
-        row.scale_b = scales.b;
+        row.scale_a = manifold.mass_scales.a;
+        row.scale_b = manifold.mass_scales.b;
     };
     std::ranges::for_each(friction, join);
     std::ranges::for_each(normals, join);

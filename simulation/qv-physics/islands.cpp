@@ -63,8 +63,7 @@ void Islands::add_joint(std::span<const Body> bodies, const SolverRow& row) {
 void Islands::add_contacts(std::span<const Body> bodies, const BodyPair& pair, Manifold& manifold) {
     const Body& a = bodies[pair.first];
     const Body& b = bodies[pair.second];
-    const row_solver::Link link{enter(pair.first, a), enter(pair.second, b),
-                                manifold.mass_scales.value_or(MassScales{})};
+    const row_solver::Link link{enter(pair.first, a), enter(pair.second, b), manifold.mass_scales};
 
     const auto before = std::ranges::lower_bound(previous_, pair, {}, &PairMemory::pair);
     const bool is_known = before != previous_.end() && before->pair == pair;

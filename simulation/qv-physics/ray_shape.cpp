@@ -1,6 +1,6 @@
 #include "qv-physics/ray_shape.hpp"
 
-#include <array>
+#include <algorithm>
 #include <cmath>
 #include <utility>
 #include <vector>

@@ -1,9 +1,9 @@
 #include "qv-physics/shape.hpp"
 
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 #include <string>
+#include <utility>
 
 #include "qv-base/fatal.hpp"
 

@@ -57,7 +57,6 @@ void World::update_broadphase() {
     };
     for (BodyId id = 0; id < bodies_.size(); ++id) {
         if (!present_[id] || !bodies_[id].is_moving()) continue;
-        boxes_[id] = bodies_[id].aabb();
         const Aabb box = boxes_[id].widened(settings_.margin);
         const Aabb& known = *broadphase_.box(id);
         if (has_moved(known.min, box.min) || has_moved(known.max, box.max)) broadphase_.update(id, box);
@@ -274,6 +273,7 @@ void World::integrate() {
 
     for (BodyId id = 0; id < bodies_.size(); ++id) {
         Body& body = bodies_[id];
+        body.toi_history.clear();  // also of what came to rest with its last impact
         if (!present_[id] || !body.is_moving()) continue;
         const bool looks_ahead = settings_.continuous && body.ccd && body.motion == MotionType::Dynamic;
         const float time_left = looks_ahead ? stop_at_impacts(id) : dt;
@@ -298,7 +298,6 @@ struct World::Impact {
 // Moves a fast body from impact to impact and returns the time that is left of the step after the last one.
 float World::stop_at_impacts(BodyId id) {
     Body& body = bodies_[id];
-    body.toi_history.clear();
     const V3 half = body.local_box.half_extents();
     const float harmless_way = std::max(settings_.margin, std::min({half.x, half.y, half.z}) / 2);
 

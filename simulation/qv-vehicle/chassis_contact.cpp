@@ -7,21 +7,11 @@ void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::B
     if (contact.disabled || (contact.impulse <= 0 && contact.separation > 0)) return;
     const bool car_is_a = contact.body_a == car;
 
-    // The classes of pairs that the physics world tells apart.
-    switch (contact.pair_class) {
-        case 1:
-            ++cars;
-            break;
-        case 2:
-        case 5:
-            ++world;
-            break;
-        case 9:
-            ++barriers;
-            break;
-        default:
-            break;
-    }
+    // Classes of pairs, as the physics world numbers them.
+    constexpr int with_car = 1, with_level = 2, with_moving_level = 5;
+    const int pair = contact.pair_class;
+    touching_ |= pair == with_car || pair == with_level || pair == with_moving_level;
+
     events.push_back({.layer = car_is_a ? contact.layer_b : contact.layer_a,
                       .position = contact.position,
                       .normal = car_is_a ? -contact.normal : contact.normal,
@@ -30,7 +20,7 @@ void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::B
 
 void ChassisContacts::clear() {
     events.clear();
-    cars = world = barriers = 0;
+    touching_ = false;
 }
 
 }  // namespace qv_vehicle

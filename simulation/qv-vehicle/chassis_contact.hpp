@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 #include "qv-physics/contact.hpp"
@@ -37,7 +36,6 @@ struct ContactEvent {
 // What the hull touches in this tick.
 struct ChassisContacts {
     std::vector<ContactEvent> events;  // in the order in which they came
-    int cars = 0, world = 0, barriers = 0;
 
     ChassisContacts() { events.reserve(64); }  // a hull between two walls has some thirty: no tick allocates
 
@@ -45,7 +43,10 @@ struct ChassisContacts {
     void add(const qv_physics::ContactEvent& contact, qv_physics::BodyId car, const ContactVelocities& velocities);
     void clear();
 
-    bool touching() const { return cars + world > 0; }
+    bool touching() const { return touching_; }  // another car, or the level
+
+private:
+    bool touching_ = false;
 };
 
 }  // namespace qv_vehicle

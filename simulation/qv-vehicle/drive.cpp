@@ -18,7 +18,7 @@ static void push_body(std::array<Wheel, 4>& wheels, const WheelParams& front, co
     const bool slides_sideways = (slide < 0 && input.slides_right) || (slide > 0 && input.slides_left);
     const Quat steering = tyre::axis_angle_quat({0, 1, 0}, -input.steering_angle);
 
-    for (const int i : {3, 2, 0, 1}) {
+    for (int i = 0; i < 4; ++i) {
         const bool is_front = i < 2;
         const SuspendedWheel& suspended = suspension.wheels[i];
         const WheelInput wheel{

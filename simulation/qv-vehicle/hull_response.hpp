@@ -2,9 +2,7 @@
 
 #include <optional>
 
-#include "qv-physics/contact.hpp"
 #include "qv-vehicle/interface.hpp"
-#include "qv-vehicle/settings.hpp"
 
 // What a new contact of a car's hull does to the car: nothing at all, or how much friction and bounce. The physics
 // world asks this in the middle of its step, so it is answered from a copy of the car's state.

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <optional>
 #include <span>
 #include <string_view>
 #include <variant>
@@ -105,8 +104,8 @@ struct Brake {
     Curve speed_to_extra_brake_turning_torque;
 };
 
-// The wheels of one axle; both axles have the same values.
-struct RearWheels {
+// The wheels of one axle.
+struct Wheels {
     float wheel_inertia = 0;
     Curve long_slip_ratio_to_grip_curve;
     Curve lat_slip_angle_to_grip_curve;
@@ -337,8 +336,8 @@ struct VehicleSettings {
     settings::Drift drift;
     settings::Engine engine;
     settings::Brake brake;
-    settings::RearWheels rear_wheels;
-    settings::RearWheels front_wheels;
+    settings::Wheels rear_wheels;
+    settings::Wheels front_wheels;
     settings::Suspension suspension;
     settings::Steering steering;
     settings::Chassis chassis;

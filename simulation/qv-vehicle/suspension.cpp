@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qv-physics/filter.hpp"
+#include "qv-vehicle/chassis_contact.hpp"
 #include "qv-vehicle/units.hpp"
 
 namespace qv_vehicle {
@@ -46,9 +48,9 @@ Aabb SuspensionState::rays_box() const {
 static bool find_ground(SuspendedWheel& wheel, const Axle& axle, float least_cos_angle, const WheelHit& hit,
                         const RigidBodyView& body) {
     // Only levels have materials. Whatever else is driven over counts as road.
-    constexpr std::uint32_t layer_mask = 0x1f, level_layer = 9, moving_level_layer = 19, road = 1;
-    const std::uint32_t layer = hit.filter_info & layer_mask;
-    wheel.material = layer == level_layer || layer == moving_level_layer ? hit.material : road;
+    constexpr std::uint32_t road = 1;
+    const std::uint32_t met = qv_physics::layer_of(hit.filter_info);
+    wheel.material = met == layer::environment || met == layer::keyframed ? hit.material : road;
     wheel.surface = suspension::surface_of(wheel.material);
 
     constexpr float least_normal_y = 0.35f;
@@ -85,15 +87,14 @@ static void hang(SuspendedWheel& wheel, const Axle& axle) {
 }
 
 // N, along the contact normal. A damper may weaken its spring, but nothing pulls the car down.
-static float spring_force(const SuspendedWheel& wheel, const Axle& axle, float mass, bool limit_speed) {
+static float spring_force(const SuspendedWheel& wheel, const Axle& axle, float mass) {
     const float rest_length = axle.suspension_spring_length;
     const float compression = rest_length - wheel.length;
     const float extension_ratio = 1 - ratio(wheel.length, rest_length);
     const float spring = axle.suspension_force_vs_extension.eval(extension_ratio) * wheel.angle_factor * compression;
 
-    float speed = wheel.extension_speed;
     const float fastest = axle.max_suspension_velocity;
-    if (limit_speed) speed = std::max(-fastest, std::min(speed, fastest));
+    const float speed = std::max(-fastest, std::min(wheel.extension_speed, fastest));
     const float damper = speed * axle.suspension_relax_vs_susp_velocity.eval(std::abs(speed));
 
     return std::max(0.0f, (spring - damper) * mass);
@@ -128,7 +129,7 @@ std::optional<V3> SuspensionState::update(const settings::Suspension& settings, 
     for (int i = 0; i < 4; ++i) {
         const SuspendedWheel& wheel = wheels[i];
         if (!wheel.grounded) continue;
-        const float force = spring_force(wheel, settings.axle(i), mass, step.limit_speed);
+        const float force = spring_force(wheel, settings.axle(i), mass);
         if (force > 0) body.apply_force_at_point(step.dt, wheel.contact_normal * force, wheel.ray_start);
     }
 

@@ -37,9 +37,8 @@ struct SuspendedWheel {
 
 struct SuspensionStep {
     float dt = 0;
-    M3 body_roll;             // how the body leans on its springs; all 0 counts as level
-    bool limit_speed = true;  // holds the dampers to "MaxSuspensionVelocity"
-    bool push_out = false;    // asks for a way out of the ground for a car that was put into it
+    M3 body_roll;           // how the body leans on its springs; all 0 counts as level
+    bool push_out = false;  // asks for a way out of the ground for a car that was put into it
 };
 
 struct SuspensionState {

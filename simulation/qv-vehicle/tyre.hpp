@@ -5,7 +5,7 @@
 
 namespace qv_vehicle {
 
-using WheelParams = settings::RearWheels;  // of either axle
+using WheelParams = settings::Wheels;
 
 struct WheelInput {
     V3 contact_point, contact_normal;

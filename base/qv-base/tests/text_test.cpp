@@ -147,6 +147,8 @@ TEST(Text, IsCutAtUnicodeWhiteSpace) {
     EXPECT_EQ(trim_end("\x85"), "\x85");              // a stray byte is no character
     EXPECT_THAT(words(" 1\t\u20282.5  é "), ElementsAre("1", "2.5", "é"));
     EXPECT_THAT(words(" "), ElementsAre());
+    EXPECT_THAT(split("a,, b,", ','), ElementsAre("a", "", " b", ""));
+    EXPECT_THAT(split("", ','), ElementsAre(""));
 }
 
 TEST(Text, IsSplitIntoLines) {

@@ -44,7 +44,7 @@ Bytes bodies() {
 void add_powerplays(Game& game) {
     const std::string level = first_level;
     const std::string folder = "environments/levels/" + level + "/";
-    auto& archive = game.archives["data/powerplays.ark"];
+    auto& archive = game.archives[powerplay_archive];
     archive.push_back(
         {folder + "subtracks/a/" + level + ".powerplays",
          powerplay::definitions(

@@ -70,13 +70,11 @@ void add_textures(Game& game) {
 
     // The road has a small texture in the level's container, and its full size in an entry of its own.
     const Picture road = Picture::paint(128, 128, asphalt);
-    const Bytes full_size = textures::dds(road, Pixels::bc1);
+    const auto streamed =
+        textures::streamed_container({{texture("road", road.half().half()), textures::dds(road, Pixels::bc1)}});
     auto& level_entries = game.archives[level_archive(level)];
-    level_entries.push_back(
-        {level + ".roadtextures", textures::streamed_container({{texture("road", road.half().half()), {}}}).container});
-    ByteBuilder streamed;
-    streamed.u32(static_cast<std::uint32_t>(full_size.size())).append(full_size);
-    game.archives[stream_sector_archive(level)].push_back({level + ".streamtex.000", streamed.bytes});
+    level_entries.push_back({level + ".roadtextures", streamed.container});
+    game.archives[stream_sector_archive(level)].push_back({level + ".streamtex.000", streamed.companion});
 
     level_entries.push_back(
         {level + ".textures", textures::container({texture("grass", Picture::paint(64, 64, grass)),

@@ -27,7 +27,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
         .level = &archives.at(level_archive(first_level)),
         .stream = &archives.at(stream_sector_archive(first_level)),
         .resident = &archives.at(resident_archive),
-        .powerplays = {&archives.at("data/powerplays.ark")},
+        .powerplays = {&archives.at(powerplay_archive)},
     });
 
     for (const auto& [path, error] : level.failures) ADD_FAILURE() << path << ": " << error;

@@ -29,7 +29,7 @@ protected:
         add_level(game);
         add_powerplays(game);
         level_bytes = archive::write(game.archives.at(level_archive(first_level)));
-        powerplay_bytes = archive::write(game.archives.at("data/powerplays.ark"));
+        powerplay_bytes = archive::write(game.archives.at(powerplay_archive));
         level = MemArk::create(level_bytes);
         powerplays = MemArk::create(powerplay_bytes);
         archives = {.level_name = first_level, .level = &*level, .powerplays = {&*powerplays}};

@@ -58,12 +58,9 @@ TEST_F(GpuTest, CompressedTextureIsSampledThroughAnExplicitLayout) {
     ASSERT_TRUE(texture) << texture.error().text;
     const Sampler sampler = device.create_sampler({.label = "nearest", .magnify = Filter::Nearest});
 
-    const auto shader = device.create_shader_module("full screen", R"(
+    const auto shader = device.create_shader_module("full screen", full_screen + R"(
         @group(0) @binding(1) var picture: texture_2d<f32>;
         @group(0) @binding(2) var picture_sampler: sampler;
-        @vertex fn vs(@builtin(vertex_index) i: u32) -> @builtin(position) vec4f {
-            return vec4f(f32(i & 1) * 4 - 1, f32(i >> 1) * 4 - 1, 0, 1);
-        }
         @fragment fn fs(@builtin(position) pixel: vec4f) -> @location(0) vec4f {
             return textureSample(picture, picture_sampler, pixel.xy / vec2f(1, 4));
         })");

@@ -11,6 +11,7 @@
 #include "make-demo-game/content/obstacles.hpp"
 #include "make-demo-game/game.hpp"
 #include "qv-assets/ark.hpp"
+#include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -18,6 +19,7 @@
 #include "qv-driving/level.hpp"
 #include "qv-driving/orientation.hpp"
 #include "qv-driving/params_text.hpp"
+#include "qv-level/description.hpp"
 #include "qv-level/entities.hpp"
 #include "qv-level/names.hpp"
 
@@ -70,13 +72,9 @@ Drive find_drive(std::string_view name) {
 using Script = std::vector<std::pair<std::uint64_t, qv_driving::CarControls>>;
 
 std::vector<std::string_view> split(std::string_view text, char separator) {
-    std::vector<std::string_view> parts;
-    while (true) {
-        const std::size_t end = text.find(separator);
-        parts.push_back(qv_base::trim(text.substr(0, end)));
-        if (end == std::string_view::npos) return parts;
-        text.remove_prefix(end + 1);
-    }
+    auto parts = qv_base::split(text, separator);
+    for (std::string_view& part : parts) part = qv_base::trim(part);
+    return parts;
 }
 
 Script parse_script(std::string_view text) {
@@ -121,8 +119,7 @@ public:
     Archive(const Archive&) = delete;
 
     Bytes file(const std::string& path) const {
-        const auto* entry = qv_assets::ark::find(ark_->entries(), qv_level::names::hash(path));
-        auto contents = entry ? ark_->read(*entry) : std::nullopt;
+        auto contents = qv_level::description::fetch(*ark_, qv_level::names::hash(path));
         if (!contents) throw std::runtime_error(name_ + " has no " + path);
         return std::move(*contents);
     }
@@ -137,7 +134,7 @@ qv_driving::CarSpec read_car(const std::filesystem::path& game_folder) {
     const Archive resident(game_folder, demo::resident_archive);
     const std::string path = std::string("vehicles/handling/configs/") + demo::first_car;
     const Bytes text = resident.file(path + ".params");
-    const auto params = qv_driving::TextParams::parse({reinterpret_cast<const char*>(text.data()), text.size()});
+    const auto params = qv_driving::TextParams::parse(qv_base::text_of(text));
     if (!params) throw std::runtime_error(path + ".params is no handling text");
     return qv_driving::CarSpec::from_params(*params, resident.file(path + ".rdata"));
 }

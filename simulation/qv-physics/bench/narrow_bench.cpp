@@ -2,31 +2,21 @@
 
 #include <cmath>
 
+#include "ground.hpp"
 #include "qv-physics/narrow.hpp"
 #include "qv-physics/ray_shape.hpp"
 
 namespace qv_physics {
 namespace {
 
-// A gently rolling ground of 100,352 triangles, 600 m wide.
+// Gently rolling, 600 m wide.
 const Shape& ground() {
     static const Shape shape = [] {
-        constexpr std::uint32_t cells = 224;
-        constexpr float size = 600.0f / cells;
-        std::vector<V3> vertices;
-        std::vector<Mesh::Triangle> triangles;
-        for (std::uint32_t z = 0; z <= cells; ++z) {
-            for (std::uint32_t x = 0; x <= cells; ++x) {
-                const float height =
-                    0.1f * std::sin(static_cast<float>(x) * 0.3f) * std::cos(static_cast<float>(z) * 0.2f);
-                vertices.push_back({static_cast<float>(x) * size - 300, height, static_cast<float>(z) * size - 300});
-                if (x == cells || z == cells) continue;
-                const std::uint32_t corner = z * (cells + 1) + x, above = corner + cells + 1;
-                triangles.push_back({corner, above, corner + 1});
-                triangles.push_back({corner + 1, above, above + 1});
-            }
-        }
-        return Shape{std::make_shared<const Mesh>(std::move(vertices), std::move(triangles))};
+        constexpr float cell = 600.0f / ground_cells;
+        const auto height = [](float x, float z) {
+            return 0.1f * std::sin((x + 300) / cell * 0.3f) * std::cos((z + 300) / cell * 0.2f);
+        };
+        return Shape{std::make_shared<const Mesh>(make_ground(-300, cell, height))};
     }();
     return shape;
 }
@@ -78,9 +68,10 @@ void box_triangle(benchmark::State& state) {
 BENCHMARK(box_triangle);
 
 void wheel_ray(benchmark::State& state) {
+    const Shape& road = ground();
     float x = -290;
     for (auto _ : state) {
-        benchmark::DoNotOptimize(ray_shape(ground(), {x, 0.5f, x * 0.5f}, {0, -1, 0}, 1));
+        benchmark::DoNotOptimize(ray_shape(road, {x, 0.5f, x * 0.5f}, {0, -1, 0}, 1));
         x = x < 290 ? x + 0.37f : -290;
     }
 }

@@ -2,28 +2,17 @@
 
 #include <cmath>
 
+#include "ground.hpp"
 #include "qv-base/testing/allocations.hpp"
 #include "qv-physics/world.hpp"
 
 namespace qv_physics {
 namespace {
 
-// A level ground of 100,352 triangles, 600 m wide.
+// Level, 600 m wide.
 Shape ground() {
-    constexpr std::uint32_t cells = 224;
-    constexpr float size = 600.0f / cells;
-    std::vector<V3> vertices;
-    std::vector<Mesh::Triangle> triangles;
-    for (std::uint32_t z = 0; z <= cells; ++z) {
-        for (std::uint32_t x = 0; x <= cells; ++x) {
-            vertices.push_back({static_cast<float>(x) * size - 300, 0, static_cast<float>(z) * size - 300});
-            if (x == cells || z == cells) continue;
-            const std::uint32_t corner = z * (cells + 1) + x, above = corner + cells + 1;
-            triangles.push_back({corner, above, corner + 1});
-            triangles.push_back({corner + 1, above, above + 1});
-        }
-    }
-    return {std::make_shared<const Mesh>(std::move(vertices), std::move(triangles))};
+    const auto level = [](float, float) { return 0.0f; };
+    return {std::make_shared<const Mesh>(make_ground(-300, 600.0f / ground_cells, level))};
 }
 
 // Every third prop is a box, a barrel or a cone-like hull; they lie on the ground.

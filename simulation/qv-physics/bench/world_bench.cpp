@@ -3,12 +3,12 @@
 
 #include <cmath>
 
+#include "ground.hpp"
 #include "qv-physics/world.hpp"
 
 namespace qv_physics {
 namespace {
 
-constexpr int side = 224;  // cells of the ground along x and z: 100,352 triangles
 constexpr float cell = 3;  // m
 
 float height(float x, float z) {
@@ -16,29 +16,14 @@ float height(float x, float z) {
 }
 
 Mesh ground() {
-    std::vector<V3> vertices;
-    for (int z = 0; z <= side; ++z) {
-        for (int x = 0; x <= side; ++x) {
-            const V3 place{static_cast<float>(x) * cell, 0, static_cast<float>(z) * cell};
-            vertices.push_back({place.x, height(place.x, place.z), place.z});
-        }
-    }
-    std::vector<Mesh::Triangle> triangles;
-    for (std::uint32_t z = 0; z < side; ++z) {
-        for (std::uint32_t x = 0; x < side; ++x) {
-            const std::uint32_t corner = z * (side + 1) + x;
-            triangles.push_back({corner, corner + side + 1, corner + 1});
-            triangles.push_back({corner + 1, corner + side + 1, corner + side + 2});
-        }
-    }
-    return {std::move(vertices), std::move(triangles)};
+    return make_ground(0, cell, height);
 }
 
 // The ground with loose boxes lying about on it.
 void add_level(World& world, const SharedMesh& mesh, std::int64_t props) {
     world.add_body({.shape = {mesh}, .friction = 0.5f, .filter_info = CollisionFilter::mesh_decides});
     const auto row = static_cast<std::int64_t>(std::ceil(std::sqrt(static_cast<double>(props))));
-    const float spacing = cell * side / static_cast<float>(row + 1);
+    const float spacing = cell * ground_cells / static_cast<float>(row + 1);
     for (std::int64_t index = 0; index < props; ++index) {
         const float x = spacing * static_cast<float>(index % row + 1);
         const float z = spacing * static_cast<float>(index / row + 1);

@@ -2,12 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <memory>
 
 #include "qv-base/fatal.hpp"
 #include "qv-physics/motion.hpp"
 #include "qv-physics/row_solver.hpp"
 #include "qv-physics/world.hpp"
+#include "scenes.hpp"
 
 namespace qv_physics {
 namespace {
@@ -28,52 +28,23 @@ World world_with(const WorldSettings& settings) {
     return {settings, CollisionFilter::shipped()};
 }
 
-BodyDesc cube(const V3& place, float mass = 1) {
-    return {.shape = {Box{{0.5f, 0.5f, 0.5f}}},
-            .transform = {{}, place},
-            .motion = MotionType::Dynamic,
-            .mass = mass,
-            .friction = 0.5f};
-}
-
 // Its top is at y = 0.
 BodyDesc ground() {
     return {.shape = {Box{{40, 1, 40}}}, .transform = {{}, {0, -1, 0}}, .friction = 0.5f};
 }
 
-BodyDesc mesh_ground() {
-    const std::vector<V3> corners{{-20, 0, -20}, {-20, 0, 20}, {20, 0, 20}, {20, 0, -20}};
-    const std::vector<Mesh::Triangle> triangles{{0, 1, 2}, {0, 2, 3}};
-    return {.shape = {std::make_shared<const Mesh>(corners, triangles)}, .friction = 0.5f};
-}
-
-void run(World& world, int steps) {
-    for (int step = 0; step < steps; ++step) world.step();
-}
-
 TEST(Islands, BodiesFallByTheirOwnGravity) {
-    struct Case {
-        std::optional<float> undo_gravity;
-        double fallen;  // g / 3600 x (1 + 2 + ... + 60)
-    };
-    for (const WorldSettings& settings : {islands(), classic()}) {
-        for (const auto& [undo_gravity, fallen] : {Case{{}, 8.13333}, Case{9.81f, 4.98675}, Case{0.0f, 0}}) {
-            World world = world_with(settings);
-            const BodyId id = world.add_body(cube({}));
-            world.set_undo_gravity(id, undo_gravity);
-            run(world, 60);
-            EXPECT_NEAR(world.body(id).transform.p.y, -fallen, 1e-4);
-        }
-    }
+    expect_bodies_fall_by_their_own_gravity(islands());
+    expect_bodies_fall_by_their_own_gravity(classic());
 }
 
 TEST(Islands, CubeRestsWithoutCreepingAndItsContactsCarryIt) {
     for (const WorldSettings& settings : {islands(), classic()}) {
-        for (const BodyDesc& floor : {ground(), mesh_ground()}) {
+        for (const BodyDesc& floor : {ground(), BodyDesc{.shape = floor_mesh(), .friction = 0.5f}}) {
             for (const float mass : {0.1f, 1.0f, 1500.0f}) {
                 World world = world_with(settings);
                 const BodyId below = world.add_body(floor);
-                const BodyId id = world.add_body(cube({0.3f, 0.5f, 0.2f}, mass));
+                const BodyId id = world.add_body(dynamic(cube(), {0.3f, 0.5f, 0.2f}, mass));
                 run(world, 60);
                 const Tf start = world.body(id).transform;
                 run(world, 600);
@@ -93,7 +64,7 @@ TEST(Islands, CubeRestsWithoutCreepingAndItsContactsCarryIt) {
 TEST(Islands, FrictionStopsASlidingBox) {
     World world = world_with(islands());
     world.add_body(ground());
-    const BodyId id = world.add_body(cube({-10, 0.5f, 0}));
+    const BodyId id = world.add_body(dynamic(cube(), {-10, 0.5f, 0}));
     world.set_velocity(id, {4, 0, 0}, {});
     run(world, 120);
     // v^2 / (2 mu g), with mu = 0.514
@@ -102,29 +73,15 @@ TEST(Islands, FrictionStopsASlidingBox) {
 }
 
 TEST(Islands, BallBouncesOnlyWhenItArrivesFastEnough) {
-    // The root of 0.5 x 1, in steps of 1/128, is 0.711.
     for (const auto& [speed, left] : {std::pair{10.0f, 7.11f}, {3.0f, 2.13f}, {0.5f, 0.0f}}) {
-        WorldSettings settings = islands();
-        settings.restitution_threshold = 0.533f;
-        settings.gravity = {};
-        World world = world_with(settings);
-        BodyDesc floor = ground();
-        floor.restitution = 1;
-        world.add_body(floor);
-        BodyDesc ball = cube({1, 0.54f, 0});
-        ball.shape = {Sphere{0.5f}};
-        ball.restitution = 0.5f;
-        const BodyId id = world.add_body(ball);
-        world.set_velocity(id, {0, -speed, 0}, {});
-        run(world, 12);
-        EXPECT_NEAR(world.body(id).linear_velocity.y, left, 0.1f) << speed;
+        EXPECT_NEAR(speed_after_bounce(islands(), ground(), speed), left, 0.1f) << speed;
     }
 }
 
 TEST(Islands, JointCarriesWhatHangsFromIt) {
     World world = world_with(islands());
     const BodyId hook = world.add_body({.shape = {Box{{0.1f, 0.1f, 0.1f}}}});
-    const BodyId id = world.add_body(cube({0, -1, 0}, 20));
+    const BodyId id = world.add_body(dynamic(cube(), {0, -1, 0}, 20));
     world.add_constraint(hook, id, {Point{{}, {0, 1, 0}}});
     run(world, 300);
     EXPECT_LT(length(world.body(id).transform.p - V3{0, -1, 0}), 1e-2f);
@@ -134,7 +91,7 @@ TEST(Islands, FastBodyThatSlidesOnTheGroundPassesNoThinWall) {
     World world = world_with(islands());
     world.add_body(ground());
     world.add_body({.shape = {Box{{0.05f, 3, 9}}}});
-    BodyDesc car = cube({-12, 0.5f, 0}, 1000);
+    BodyDesc car = dynamic(cube(), {-12, 0.5f, 0}, 1000);
     car.ccd = true;
     const BodyId id = world.add_body(car);
     run(world, 2);  // until it touches the ground
@@ -147,9 +104,10 @@ TEST(Islands, FastBodyThatSlidesOnTheGroundPassesNoThinWall) {
 TEST(Islands, SameStartGivesTheSameBytes) {
     const auto tumble = [] {
         World world = world_with(islands());
-        world.add_body(mesh_ground());
+        world.add_body({.shape = floor_mesh(), .friction = 0.5f});
         for (int index = 0; index < 8; ++index) {
-            BodyDesc desc = cube({0.3f * static_cast<float>(index % 3), 1 + 1.2f * static_cast<float>(index), 0});
+            BodyDesc desc =
+                dynamic(cube(), {0.3f * static_cast<float>(index % 3), 1 + 1.2f * static_cast<float>(index), 0});
             desc.transform.q = Quat{0.1f * static_cast<float>(index), 0.2f, 0, 1}.normalised();
             world.add_body(desc);
         }
@@ -174,7 +132,7 @@ TEST(RowSolver, ModesCalmSlowBodiesMoreOrLess) {
 
 TEST(Motion, ClassicIntegratorKeepsSpinsThatOneStepCannotTurn) {
     World world = world_with(classic());
-    const BodyId id = world.add_body(cube({}));
+    const BodyId id = world.add_body(dynamic(cube(), {}));
     world.set_undo_gravity(id, 0.0f);
     world.set_velocity(id, {0, 0, 500}, {0, 200, 0});
     world.step();

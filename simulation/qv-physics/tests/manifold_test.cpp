@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <limits>
-
 #include "qv-physics/contact.hpp"
 
 namespace qv_physics {

@@ -6,46 +6,13 @@
 #include <span>
 
 #include "qv-physics/world.hpp"
+#include "scenes.hpp"
 
 namespace qv_physics {
 namespace {
 
-constexpr std::uint32_t everything = 0;  // layer 0 meets all layers
-
-BodyDesc dynamic(Shape shape, const V3& place, float mass = 1) {
-    return {.shape = std::move(shape),
-            .transform = {{}, place},
-            .motion = MotionType::Dynamic,
-            .mass = mass,
-            .friction = 0.5f};
-}
-
-Shape cube(float half = 0.5f) {
-    return {Box{{half, half, half}}};
-}
-
-// A level square of two triangles, 40 m wide, with its top at y = 0.
-Shape floor_mesh() {
-    return {std::make_shared<const Mesh>(std::vector<V3>{{-20, 0, -20}, {-20, 0, 20}, {20, 0, 20}, {20, 0, -20}},
-                                         std::vector<Mesh::Triangle>{{0, 1, 2}, {0, 2, 3}})};
-}
-
-void run(World& world, int steps) {
-    for (int step = 0; step < steps; ++step) world.step();
-}
-
 TEST(WorldStep, BodiesFallByTheirOwnGravity) {
-    struct Case {
-        std::optional<float> undo_gravity;
-        double fallen;  // g / 3600 x (1 + 2 + ... + 60)
-    };
-    for (const auto& [undo_gravity, fallen] : {Case{{}, 8.13333}, Case{9.81f, 4.98675}, Case{0.0f, 0}}) {
-        World world;
-        const BodyId id = world.add_body(dynamic(cube(), {}));
-        world.set_undo_gravity(id, undo_gravity);
-        run(world, 60);
-        EXPECT_NEAR(world.body(id).transform.p.y, -fallen, 1e-4);
-    }
+    expect_bodies_fall_by_their_own_gravity({});
 }
 
 // What rests sinks in until the push against the penetration balances the weight on its soft contacts, whatever the
@@ -86,19 +53,8 @@ TEST(WorldStep, BallBouncesOnlyWhenItArrivesFastEnough) {
     struct Case {
         float speed, left;  // m/s
     };
-    // The root of 0.5 x 1, in steps of 1/128, is 0.711.
     for (const auto& [speed, left] : {Case{3, 3 * 91 / 128.0f}, Case{0.5f, 0}}) {
-        WorldSettings settings;
-        settings.restitution_threshold = 0.533f;
-        settings.gravity = {};
-        World world(settings, CollisionFilter::shipped());
-        world.add_body({.shape = floor_mesh(), .restitution = 1});
-        BodyDesc desc = dynamic({Sphere{0.5f}}, {1, 0.54f, 0});
-        desc.restitution = 0.5f;
-        const BodyId id = world.add_body(desc);
-        world.set_velocity(id, {0, -speed, 0}, {});
-        run(world, 12);
-        EXPECT_NEAR(world.body(id).linear_velocity.y, left, 0.06f) << speed;
+        EXPECT_NEAR(speed_after_bounce({}, {.shape = floor_mesh()}, speed), left, 0.06f) << speed;
     }
 }
 
@@ -191,6 +147,26 @@ TEST(ContinuousCollision, TriangleLetsThroughWhatItsFilterWordAdmitsNot) {
         run(world, 10);
         EXPECT_EQ(world.body(id).transform.p.x < 0, stops) << word;
     }
+}
+
+TEST(ContinuousCollision, ImpactIsToldForOneStepEvenIfItWasTheBodysLast) {
+    WorldSettings settings;
+    settings.border = 1;  // which the body has crossed when it meets the wall
+    World world(settings, CollisionFilter::shipped());
+    world.add_body({.shape = {Box{{0.05f, 3, 3}}}, .transform = {{}, {3, 0, 0}}});
+    BodyDesc desc = dynamic(cube(), {});
+    desc.ccd = true;
+    const BodyId id = world.add_body(desc);
+    world.set_velocity(id, {240, 0, 0}, {});
+
+    std::vector<ContactEvent> contacts;
+    world.step();
+    ASSERT_EQ(world.body(id).motion, MotionType::Fixed);
+    world.contacts_of(id, contacts);
+    EXPECT_EQ(contacts.size(), 1u);
+    world.step();
+    world.contacts_of(id, contacts);
+    EXPECT_TRUE(contacts.empty());
 }
 
 // The edges between triangles of a level floor are no obstacle, and what is pushed is none either.
