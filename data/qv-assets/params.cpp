@@ -79,7 +79,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 // The text is a row of statements. One that goes wrong is dropped where it does, and the next one begins there.
 class Parser {
 public:
-    explicit Parser(std::string_view text) : lexer_(text) {}
+    Parser(std::string_view text, Lists lists) : lexer_(text), lists_(lists) {}
 
     Params run() {
         while (statement()) {
@@ -96,6 +96,7 @@ private:
     void append(std::string_view name, Value value, std::optional<Range> range = {});
 
     Lexer lexer_;
+    Lists lists_;
     std::string dir_;
     Params params_;
 };
@@ -178,7 +179,7 @@ void Parser::numeric_entry(std::string_view name, const Token& first) {
     bool integers = first.kind == TokenKind::Integer;
     if (first.kind == TokenKind::OpenBracket) {
         const Token element = lexer_.next(token_limit);
-        integers = element.kind == TokenKind::Integer;
+        integers = element.kind == TokenKind::Integer && lists_ == Lists::AsTheFirstNumber;
         if (is_number(element)) {
             value = list(lexer_, element.text, integers);
         } else if (element.kind != TokenKind::CloseBracket) {
@@ -204,8 +205,8 @@ void Parser::append(std::string_view name, Value value, std::optional<Range> ran
 
 }  // namespace
 
-Params parse(std::string_view text) {
-    return Parser(text).run();
+Params parse(std::string_view text, Lists lists) {
+    return Parser(text, lists).run();
 }
 
 Value list(Lexer& lexer, std::string_view first, bool integers) {

@@ -51,8 +51,12 @@ struct Params {
     std::size_t lex_errors = 0;  // tokens that are too long
 };
 
+// The game's own reader takes a list that begins with an integer for one of integers and cuts the fractions off what
+// follows: [0 0.5 1] is 0, 0, 1. Tuning is read as it was meant.
+enum class Lists : std::uint8_t { AsTheFirstNumber, Decimal };
+
 // Reads what it can and counts the rest.
-Params parse(std::string_view text);
+Params parse(std::string_view text, Lists lists = Lists::AsTheFirstNumber);
 
 enum class TokenKind : std::uint8_t {
     EndOfInput = 0,

@@ -40,7 +40,7 @@ void BodyAdapter::put(const V3& origin, const Quat& orientation) {
     world_.set_transform(id_, {orientation, origin + orientation.rotate(center_of_mass_local_)});
 }
 
-std::optional<qv_physics::V3> BodyAdapter::cast(const V3& from, const V3& to) const {
+std::optional<qv_math::V3> BodyAdapter::cast(const V3& from, const V3& to) const {
     constexpr std::uint32_t obstacle_probe = 14;  // collision layer
     const auto hit = world_.cast_ray(from, to, obstacle_probe, id_);
     return hit ? std::optional(hit->point) : std::nullopt;

@@ -9,8 +9,8 @@ namespace qv_driving {
 // A car's body in the physics world, as the vehicle model sees it. Made for a tick.
 class BodyAdapter final : public qv_vehicle::CrashBody, public qv_vehicle::CornerWorld {
 public:
-    using V3 = qv_physics::V3;
-    using Quat = qv_physics::Quat;
+    using V3 = qv_math::V3;
+    using Quat = qv_math::Quat;
 
     // The world does not know where the car's origin is: the caller keeps its centre of mass from there.
     BodyAdapter(qv_physics::World& world, qv_physics::BodyId id, V3& center_of_mass_local)

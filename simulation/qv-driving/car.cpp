@@ -7,11 +7,11 @@
 
 namespace qv_driving {
 
-using qv_physics::Aabb;
+using qv_math::Aabb;
 using qv_physics::Body;
-using qv_physics::Quat;
-using qv_physics::Tf;
-using qv_physics::V3;
+using qv_math::Quat;
+using qv_math::Tf;
+using qv_math::V3;
 using qv_physics::World;
 using qv_vehicle::ClearanceRay;
 using qv_vehicle::WheelHits;

@@ -29,8 +29,8 @@ struct CarStatus {
 class Car {
 public:
     // `position` is where the car's origin goes. The car must be able to drive.
-    static Car spawn(qv_physics::World& world, CarSpec spec, const qv_physics::V3& position,
-                     const qv_physics::Quat& orientation);
+    static Car spawn(qv_physics::World& world, CarSpec spec, const qv_math::V3& position,
+                     const qv_math::Quat& orientation);
 
     // Once per tick, after the world's step.
     CarStatus update(qv_physics::World& world, const CarControls& controls, const MaterialMap& materials);
@@ -40,7 +40,7 @@ public:
                                 qv_vehicle::CrashRandom& random);
 
     // Puts the car there, at a standstill and in one piece.
-    void respawn(qv_physics::World& world, const qv_physics::V3& position, const qv_physics::Quat& orientation);
+    void respawn(qv_physics::World& world, const qv_math::V3& position, const qv_math::Quat& orientation);
 
     void enable_crash(std::shared_ptr<const qv_vehicle::CrashConfig> config);
 
@@ -51,8 +51,8 @@ public:
     // Notes where the car is, as one of the frame's poses.
     void capture(const qv_physics::World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const;
 
-    qv_physics::V3 origin(const qv_physics::World& world) const;
-    const qv_physics::V3& center_of_mass() const { return center_of_mass_; }  // from the origin, car frame
+    qv_math::V3 origin(const qv_physics::World& world) const;
+    const qv_math::V3& center_of_mass() const { return center_of_mass_; }  // from the origin, car frame
     qv_physics::BodyId body() const { return body_; }
     const CarSpec& spec() const { return spec_; }
     qv_vehicle::VehicleSim& sim() { return sim_; }
@@ -68,13 +68,13 @@ private:
     std::array<qv_vehicle::ClearanceRay, 4> cast_clearance_rays(const qv_physics::World& world,
                                                                 const qv_vehicle::WheelHits& hits) const;
     void tell_listener(const qv_physics::World& world);
-    qv_physics::Aabb wheels_reach() const;
+    qv_math::Aabb wheels_reach() const;
 
     CarSpec spec_;
     qv_vehicle::VehicleSim sim_;
     qv_physics::BodyId body_ = 0;
     qv_physics::PhantomId phantom_ = 0;               // knows what the wheels can meet
-    qv_physics::V3 center_of_mass_;                   // car frame; a crash moves it
+    qv_math::V3 center_of_mass_;                   // car frame; a crash moves it
     std::shared_ptr<ChassisRecord> record_;           // shared with the contact listener, when there is one
     std::vector<qv_physics::ContactEvent> touching_;  // kept so that no tick allocates
 };

@@ -4,7 +4,7 @@
 
 namespace qv_driving {
 
-using qv_physics::V3;
+using qv_math::V3;
 
 std::optional<WheelCentres> wheel_centres(std::span<const std::uint8_t> file) {
     constexpr std::uint32_t version = 1, count = 4;

@@ -11,7 +11,7 @@
 namespace qv_driving {
 
 // The middle of each wheel, in the car frame.
-using WheelCentres = std::array<qv_physics::V3, 4>;
+using WheelCentres = std::array<qv_math::V3, 4>;
 
 // Reads them from the file that lies beside a car's handling text. Nothing if it is another kind of file.
 std::optional<WheelCentres> wheel_centres(std::span<const std::uint8_t> file);
@@ -22,9 +22,9 @@ struct CarSpec {
     std::optional<WheelCentres> wheel_centres;  // none: common ones
 
     float mass = 0;                    // kg
-    qv_physics::V3 center_of_mass;     // car frame
-    qv_physics::V3 inertia;            // kg m2, about the car's axes
-    qv_physics::V3 hull_half_extents;  // m
+    qv_math::V3 center_of_mass;     // car frame
+    qv_math::V3 inertia;            // kg m2, about the car's axes
+    qv_math::V3 hull_half_extents;  // m
 
     // `wheels` is the file of the wheel centres, or empty. What the text lacks is 0, so that not every car can drive.
     static CarSpec from_params(const qv_vehicle::Params& params, std::span<const std::uint8_t> wheels = {});

@@ -24,7 +24,7 @@ void ChassisListener::contact_added(qv_physics::ContactEvent& contact) {
     const bool car_is_a = contact.body_a == car_;
     if (!car_is_a && contact.body_b != car_) return;
 
-    const qv_physics::V3 normal = car_is_a ? -contact.normal : contact.normal;
+    const qv_math::V3 normal = car_is_a ? -contact.normal : contact.normal;
     const int pair_class = contact.pair_class;
 
     const auto verdict = hull_response::filter(record_->car, pair_class, contact.position, normal);

@@ -9,8 +9,8 @@
 namespace qv_driving {
 
 struct SparkRecord {
-    qv_physics::V3 position;
-    qv_physics::V3 normal;  // towards the car
+    qv_math::V3 position;
+    qv_math::V3 normal;  // towards the car
     qv_physics::BodyId other = 0;
 };
 

@@ -28,9 +28,9 @@ SurfaceNumbers surface_of(const hkx::reflect::Value& rigid_body) {
     return {number("friction"), number("restitution")};
 }
 
-std::optional<qv_physics::V3> finite_vector(std::span<const float> numbers) {
+std::optional<qv_math::V3> finite_vector(std::span<const float> numbers) {
     if (numbers.size() < 3) return std::nullopt;
-    const qv_physics::V3 v{numbers[0], numbers[1], numbers[2]};
+    const qv_math::V3 v{numbers[0], numbers[1], numbers[2]};
     if (!std::isfinite(v.x) || !std::isfinite(v.y) || !std::isfinite(v.z)) return std::nullopt;
     return v;
 }

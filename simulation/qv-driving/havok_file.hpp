@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "hkx/reflect.hpp"
-#include "qv-physics/math.hpp"
+#include "qv-math/math.hpp"
 
 namespace qv_driving {
 
@@ -33,6 +33,6 @@ struct SurfaceNumbers {
 SurfaceNumbers surface_of(const hkx::reflect::Value& rigid_body);
 
 // The first three numbers. Nothing when there are fewer, or when one of them is infinite or not a number.
-std::optional<qv_physics::V3> finite_vector(std::span<const float> numbers);
+std::optional<qv_math::V3> finite_vector(std::span<const float> numbers);
 
 }  // namespace qv_driving

@@ -54,7 +54,7 @@ std::uint32_t SurfaceMaterials::material_type(qv_physics::BodyId body, std::uint
     return found != by_body_.end() && triangle < found->second.size() ? found->second[triangle] : prop_material;
 }
 
-std::expected<Level, std::string> level::build(const LevelFiles& files, const std::optional<qv_physics::Aabb>& region) {
+std::expected<Level, std::string> level::build(const LevelFiles& files, const std::optional<qv_math::Aabb>& region) {
     Level level;
     for (const auto file : files.meshes) {
         const auto pack = mesh::parse(file);

@@ -52,7 +52,7 @@ struct Level {
 namespace level {
 
 // With a region, the ground and walls outside it are left out. The error says which kind of thing cannot be read.
-std::expected<Level, std::string> build(const LevelFiles& files, const std::optional<qv_physics::Aabb>& region = {});
+std::expected<Level, std::string> build(const LevelFiles& files, const std::optional<qv_math::Aabb>& region = {});
 
 }  // namespace level
 

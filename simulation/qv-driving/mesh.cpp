@@ -11,8 +11,8 @@ namespace qv_driving {
 namespace {
 
 using hkx::reflect::Value;
-using qv_physics::Aabb;
-using qv_physics::V3;
+using qv_math::Aabb;
+using qv_math::V3;
 using Triangle = qv_physics::Mesh::Triangle;
 
 std::expected<std::vector<V3>, std::string> read_vertices(const Value::Array& array) {

@@ -13,7 +13,7 @@ namespace qv_driving {
 
 // A piece of a level's ground and walls that is made of one material.
 struct Subpart {
-    std::vector<qv_physics::V3> vertices;
+    std::vector<qv_math::V3> vertices;
     std::vector<qv_physics::Mesh::Triangle> triangles;
     std::uint32_t filter_info = 0;  // who collides with it
     std::uint32_t material = 0;
@@ -34,7 +34,7 @@ struct MeshPack {
 
     // All subparts in one, without the triangles that lie wholly beyond one side of `region`. Nothing when none is
     // left.
-    std::optional<SurfaceMesh> to_surface(const std::optional<qv_physics::Aabb>& region = {}) const;
+    std::optional<SurfaceMesh> to_surface(const std::optional<qv_math::Aabb>& region = {}) const;
 };
 
 namespace mesh {

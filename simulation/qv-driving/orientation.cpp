@@ -4,9 +4,9 @@
 
 namespace qv_driving {
 
-using qv_physics::M3;
-using qv_physics::Quat;
-using qv_physics::V3;
+using qv_math::M3;
+using qv_math::Quat;
+using qv_math::V3;
 
 // Each way divides by one of the quaternion's parts; the largest one is taken.
 Quat quat_from_m3(const M3& rotation) {

@@ -90,13 +90,13 @@ std::optional<std::vector<float>> TextParams::array(std::string_view group, std:
     return numbers;
 }
 
-std::optional<qv_physics::V3> TextParams::vec3(std::string_view group, std::string_view key) const {
+std::optional<qv_math::V3> TextParams::vec3(std::string_view group, std::string_view key) const {
     const std::string name(key);
     const auto x = float_(group, name + ".x");
     const auto y = float_(group, name + ".y");
     const auto z = float_(group, name + ".z");
     if (!x || !y || !z) return {};
-    return qv_physics::V3{*x, *y, *z};
+    return qv_math::V3{*x, *y, *z};
 }
 
 std::optional<std::array<float, qv_vehicle::surface_count>> TextParams::materials(std::string_view key) const {

@@ -25,7 +25,7 @@ public:
 
     std::optional<float> float_(std::string_view group, std::string_view key) const override;
     std::optional<std::vector<float>> array(std::string_view group, std::string_view key) const override;
-    std::optional<qv_physics::V3> vec3(std::string_view group, std::string_view key) const override;
+    std::optional<qv_math::V3> vec3(std::string_view group, std::string_view key) const override;
     std::optional<std::array<float, qv_vehicle::surface_count>> materials(std::string_view key) const override;
 
 private:

@@ -12,8 +12,8 @@ namespace {
 
 using hkx::reflect::Value;
 using qv_physics::Shape;
-using qv_physics::Tf;
-using qv_physics::V3;
+using qv_math::Tf;
+using qv_math::V3;
 using Triangle = qv_physics::Mesh::Triangle;
 
 // Built in place: g++ 12 suspects a finished shape that is moved into the optional.
@@ -162,7 +162,7 @@ std::optional<Tf> transform_of(std::span<const float> numbers) {
     const auto x = finite_vector(numbers), y = finite_vector(numbers.subspan(4)), z = finite_vector(numbers.subspan(8));
     const auto position = finite_vector(numbers.subspan(12));
     if (!x || !y || !z || !position) return std::nullopt;
-    const Tf transform{quat_from_m3(qv_physics::M3{{*x, *y, *z}}.transposed()), *position};
+    const Tf transform{quat_from_m3(qv_math::M3{{*x, *y, *z}}.transposed()), *position};
     return std::isfinite(transform.q.w) ? std::optional(transform) : std::nullopt;
 }
 

@@ -16,7 +16,7 @@ struct PropBody {
     std::string name;
     std::optional<qv_physics::Shape> shape;  // none when it cannot be built
     std::string shape_class;                 // what the file calls the shape
-    qv_physics::Tf transform;
+    qv_math::Tf transform;
     float friction = 0;
     float restitution = 0;
     float mass = 0;  // kg; 0 for a body that nothing can push

@@ -5,7 +5,7 @@
 #include <optional>
 #include <span>
 
-#include "qv-physics/math.hpp"
+#include "qv-math/math.hpp"
 #include "qv-rewind/ring.hpp"
 
 namespace qv_rewind {
@@ -16,8 +16,8 @@ inline constexpr std::uint32_t longest_history = 360;  // ticks, 6 s
 struct VehicleFrame {
     static constexpr std::size_t most_poses = 32;
 
-    std::array<qv_physics::Quat, most_poses> orientations;
-    std::array<qv_physics::V3, most_poses> positions;
+    std::array<qv_math::Quat, most_poses> orientations;
+    std::array<qv_math::V3, most_poses> positions;
     std::uint32_t pose_count = 0;  // poses in use
     std::array<std::uint8_t, 124> reserved = {};
 };
@@ -29,7 +29,7 @@ using PartEvent = std::array<std::uint8_t, 76>;
 // The last seconds of a vehicle.
 class VehicleRewind {
 public:
-    using Velocities = std::array<qv_physics::V3, VehicleFrame::most_poses>;  // m/s
+    using Velocities = std::array<qv_math::V3, VehicleFrame::most_poses>;  // m/s
 
     // Does nothing while recording is off.
     void record(const VehicleFrame& frame, std::span<const PartEvent> part_events = {});

@@ -8,7 +8,7 @@
 #include <variant>
 #include <vector>
 
-#include "qv-physics/math.hpp"
+#include "qv-math/math.hpp"
 
 // The tuning of crashes: which way of crashing is drawn, and how each goes. Speeds are in miles per hour, angles in
 // degrees, spins in revolutions per second, times in seconds.
@@ -38,7 +38,7 @@ struct Ramp {
 struct Ramp3 {
     Ramp x, y, z;  // along, or about, the car's axes
 
-    qv_physics::V3 at(float time) const { return {x.at(time), y.at(time), z.at(time)}; }
+    qv_math::V3 at(float time) const { return {x.at(time), y.at(time), z.at(time)}; }
 };
 
 // Keeps a spin alive for a while, as long as it has not sunk below the minimum by itself.
@@ -48,7 +48,7 @@ struct SpinUpkeep {
 
 namespace crash {
 
-using qv_physics::V3;
+using qv_math::V3;
 
 struct Common {
     V3 center_of_mass{0, 0.6f, 0};

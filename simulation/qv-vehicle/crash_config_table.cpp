@@ -29,7 +29,7 @@ struct List {
         add(section, ramps.z, ".z");
     }
 
-    void add(const std::string& section, const std::string& key, qv_physics::V3& vector) {
+    void add(const std::string& section, const std::string& key, qv_math::V3& vector) {
         add(section, {{key + ".x", &vector.x}, {key + ".y", &vector.y}, {key + ".z", &vector.z}});
     }
 

@@ -2,17 +2,17 @@
 
 #include <optional>
 
-#include "qv-physics/math.hpp"
+#include "qv-math/math.hpp"
 
 // The vehicle model sees its rigid body only through these: a body of the physics world when it races, a plain record
 // when it is tried without a world. World space, metres, seconds, radians.
 namespace qv_vehicle {
 
-using qv_physics::Aabb;
-using qv_physics::M3;
-using qv_physics::Quat;
-using qv_physics::Tf;
-using qv_physics::V3;
+using qv_math::Aabb;
+using qv_math::M3;
+using qv_math::Quat;
+using qv_math::Tf;
+using qv_math::V3;
 
 // The axes of the car frame in the world: x to the left side, y up, z forward. (The driver's right is -x.)
 struct Axes {

@@ -6,10 +6,12 @@
 #include <string_view>
 #include <vector>
 
-#include "qv-physics/math.hpp"
-#include "qv-vehicle/curve.hpp"
+#include "qv-math/math.hpp"
+#include "qv-math/curve.hpp"
 
 namespace qv_vehicle {
+
+using qv_math::Curve;
 
 inline constexpr int surface_count = 12;
 
@@ -19,7 +21,7 @@ public:
     virtual ~Params() = default;
     virtual std::optional<float> float_(std::string_view group, std::string_view key) const = 0;
     virtual std::optional<std::vector<float>> array(std::string_view group, std::string_view key) const = 0;
-    virtual std::optional<qv_physics::V3> vec3(std::string_view group, std::string_view key) const = 0;
+    virtual std::optional<qv_math::V3> vec3(std::string_view group, std::string_view key) const = 0;
     virtual std::optional<std::array<float, surface_count>> materials(std::string_view key) const = 0;  // by surface
 
     std::optional<Curve> curve(std::string_view group, std::string_view key, std::string_view x_label,

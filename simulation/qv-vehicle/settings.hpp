@@ -6,8 +6,8 @@
 #include <variant>
 #include <vector>
 
-#include "qv-physics/math.hpp"
-#include "qv-vehicle/curve.hpp"
+#include "qv-math/math.hpp"
+#include "qv-math/curve.hpp"
 #include "qv-vehicle/params.hpp"
 
 namespace qv_vehicle {
@@ -16,7 +16,8 @@ namespace qv_vehicle {
 // degrees, times in seconds unless a name says otherwise. Whoever uses a value converts it there.
 namespace settings {
 
-using qv_physics::V3;
+using qv_math::Curve;
+using qv_math::V3;
 
 struct WeightTransfer {
     // LongSensitivity

@@ -11,8 +11,8 @@
 namespace qv_driving {
 namespace {
 
-using qv_physics::Quat;
-using qv_physics::V3;
+using qv_math::Quat;
+using qv_math::V3;
 using qv_vehicle::RestEvent;
 
 Quat heading(float degrees) {  // from +z towards +x
@@ -222,7 +222,7 @@ TEST(Car, DrivesTheSameWayEveryTime) {
         std::string bytes;
         for (int i = 0; i < 480; ++i) {
             track.tick({.steer = i < 200 ? 0 : 0.4f, .throttle = 1, .handbrake = i > 400});
-            const qv_physics::Tf& pose = track.world.body(track.car.body()).transform;
+            const qv_math::Tf& pose = track.world.body(track.car.body()).transform;
             bytes.append(reinterpret_cast<const char*>(&pose), sizeof pose);
         }
         return bytes;

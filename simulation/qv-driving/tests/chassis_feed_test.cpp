@@ -6,7 +6,7 @@ namespace qv_driving {
 namespace {
 
 using qv_physics::MotionType;
-using qv_physics::V3;
+using qv_math::V3;
 
 constexpr qv_physics::BodyId car = 5, other = 2;
 

@@ -19,7 +19,7 @@ TEST(CrashText, ReplacesTheDefaultsThatItNames) {
         "\t'Change time.z' = 4;\n");
     ASSERT_TRUE(text);
     const auto [config, missing] = CrashConfig::load(*text);
-    EXPECT_EQ(config.common.center_of_mass, (qv_physics::V3{0, 0.75f, 0}));
+    EXPECT_EQ(config.common.center_of_mass, (qv_math::V3{0, 0.75f, 0}));
     EXPECT_EQ(config.yaw_then_roll[4].yaw_half_rotations, 2);
     EXPECT_FALSE(config.yaw_then_roll[4].yaw_about_ground_up);
     EXPECT_TRUE(config.yaw_then_roll[3].yaw_about_ground_up);

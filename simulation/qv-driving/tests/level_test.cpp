@@ -18,8 +18,8 @@ using demo::CollisionSubpart;
 using demo::Havok;
 using demo::HavokValue;
 using demo::Struct;
-using qv_physics::Aabb;
-using qv_physics::V3;
+using qv_math::Aabb;
+using qv_math::V3;
 using testing::ElementsAre;
 using testing::Pair;
 

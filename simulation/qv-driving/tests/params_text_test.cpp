@@ -66,7 +66,7 @@ TEST(TextParams, ReadsListsVectorsAndCurvesWholeOrNotAtAll) {
     EXPECT_THAT(params.array("", "List"), Optional(ElementsAre(1, 2.5f, -3)));
     EXPECT_EQ(params.array("", "Commas"), std::nullopt);
     EXPECT_THAT(params.array("", "Empty"), Optional(ElementsAre()));
-    EXPECT_EQ(params.vec3("", "Place"), (qv_physics::V3{1, 2, 3}));
+    EXPECT_EQ(params.vec3("", "Place"), (qv_math::V3{1, 2, 3}));
     EXPECT_EQ(params.vec3("", "Flat"), std::nullopt);
     EXPECT_EQ(params.curve("", "Pull", "Speed", "Force").value().eval(50), 10);
     EXPECT_FALSE(params.curve("", "Pull", "Speed", "Grip"));
@@ -89,7 +89,7 @@ TEST(Settings, LoadEveryValueOfTheDemoCar) {
     const auto car = qv_vehicle::VehicleSettings::load(demo_car());
 
     EXPECT_EQ(car.chassis.mass, 1500);
-    EXPECT_EQ(car.chassis.com, (qv_physics::V3{0, 0.5f, 0}));
+    EXPECT_EQ(car.chassis.com, (qv_math::V3{0, 0.5f, 0}));
     EXPECT_EQ(car.chassis.angular_damping, 0.05f);
     EXPECT_EQ(car.chassis.chassis_length_for_inertia, 4);
     EXPECT_EQ(car.chassis.chassis_width_for_inertia, 1.8f);
@@ -153,7 +153,7 @@ TEST(Settings, LoadEveryValueOfTheDemoCar) {
 }
 
 TEST(Settings, HaveNoPartOfAVectorOrOfTheSurfaces) {
-    EXPECT_EQ(qv_vehicle::VehicleSettings::load(demo_car("COM.z")).chassis.com, qv_physics::V3());
+    EXPECT_EQ(qv_vehicle::VehicleSettings::load(demo_car("COM.z")).chassis.com, qv_math::V3());
 }
 
 }  // namespace

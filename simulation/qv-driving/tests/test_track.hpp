@@ -19,13 +19,13 @@ inline CarSpec demo_car_spec() {
     return CarSpec::from_params(TextParams::parse(qv_base::text_of(text)).value(), wheels);
 }
 
-using Corners = std::array<qv_physics::V3, 4>;
+using Corners = std::array<qv_math::V3, 4>;
 
 // A flat piece of ground or wall, in cells of two triangles as levels have them. The corners go round it,
 // anti-clockwise for who looks at its front.
 inline qv_physics::Mesh plate(const Corners& corners, int columns, int rows) {
     const auto& [a, b, c, d] = corners;
-    std::vector<qv_physics::V3> vertices;
+    std::vector<qv_math::V3> vertices;
     std::vector<qv_physics::Mesh::Triangle> triangles;
     for (int row = 0; row <= rows; ++row) {
         for (int column = 0; column <= columns; ++column) {
@@ -49,7 +49,7 @@ public:
     Car car;
     CarStatus status;
 
-    TestTrack(const qv_physics::V3& start = {}, const qv_physics::Quat& orientation = {})
+    TestTrack(const qv_math::V3& start = {}, const qv_math::Quat& orientation = {})
         : car(Car::spawn(world, demo_car_spec(), start, orientation)) {
         add(plate({{{-300, 0, -300}, {-300, 0, 300}, {300, 0, 300}, {300, 0, -300}}}, 30, 30));
     }
@@ -68,8 +68,8 @@ public:
         while (ticks-- > 0) tick(controls);
     }
 
-    qv_physics::V3 origin() const { return car.origin(world); }
-    qv_physics::V3 velocity() const { return world.body(car.body()).linear_velocity; }
+    qv_math::V3 origin() const { return car.origin(world); }
+    qv_math::V3 velocity() const { return world.body(car.body()).linear_velocity; }
 
     std::uint32_t material_type(qv_physics::BodyId, std::uint32_t) const override { return 1; }
 };

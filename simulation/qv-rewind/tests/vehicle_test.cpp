@@ -33,7 +33,7 @@ TEST(VehicleRewind, HoldsTheNewest360Frames) {
 TEST(VehicleRewind, TellsTheVelocityFromTheNextFrame) {
     const VehicleRewind history = after_ticks(5);
     ASSERT_TRUE(history.velocity(3));
-    EXPECT_EQ(history.velocity(3)->front(), (qv_physics::V3{60, 0, 0}));
+    EXPECT_EQ(history.velocity(3)->front(), (qv_math::V3{60, 0, 0}));
     EXPECT_FALSE(history.velocity(4));
     EXPECT_FALSE(history.velocity(0xFFFFFFFF));
 }

@@ -1,11 +1,11 @@
-#include "qv-vehicle/curve.hpp"
+#include "qv-math/curve.hpp"
 
 #include <cstddef>
 #include <utility>
 
 #include "qv-base/numbers.hpp"
 
-namespace qv_vehicle {
+namespace qv_math {
 
 Curve::Curve(std::vector<float> curve_samples, float last_x, float scale)
     : samples(std::move(curve_samples)), x_max(last_x), y_scale(scale) {
@@ -24,4 +24,4 @@ float Curve::eval(float x) const {
     return (inverse_step * ((samples[i + 1] - samples[i]) * along) + samples[i]) * y_scale;
 }
 
-}  // namespace qv_vehicle
+}  // namespace qv_math

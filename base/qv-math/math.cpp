@@ -1,10 +1,10 @@
-#include "qv-physics/math.hpp"
+#include "qv-math/math.hpp"
 
 #include <algorithm>
 
 #include "qv-base/fatal.hpp"
 
-namespace qv_physics {
+namespace qv_math {
 
 void bad_axis(int axis) {
     qv_base::fatal_index("axis", static_cast<std::size_t>(axis), 3, std::source_location::current());
@@ -83,4 +83,4 @@ std::optional<float> Aabb::ray(const V3& origin, const V3& direction, float t_ma
     return enter;
 }
 
-}  // namespace qv_physics
+}  // namespace qv_math

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-namespace qv_vehicle {
+namespace qv_math {
 
 // A tuning curve: samples spread evenly over x from 0 to x_max. Without samples it is 0 everywhere.
 struct Curve {
@@ -18,4 +18,4 @@ struct Curve {
     float eval(float x) const;  // held at both ends
 };
 
-}  // namespace qv_vehicle
+}  // namespace qv_math
