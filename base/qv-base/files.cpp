@@ -50,24 +50,27 @@ std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const fs::pa
 }
 
 std::expected<void, std::error_code> write_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
-    fs::path temporary = path;
-    temporary += ".new";
+    // A pipe or a device (/dev/stdout) has no content to keep and must stay what it is.
+    std::error_code ignored;
+    const fs::file_status existing = fs::status(path, ignored);
+    const bool in_place = fs::exists(existing) && !fs::is_regular_file(existing);
+    fs::path written = path;
+    if (!in_place) written += ".new";
 
     errno = 0;
-    std::ofstream file(temporary, std::ios::binary);
+    std::ofstream file(written, std::ios::binary);
     if (!file) return std::unexpected(last_error());
     file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
     file.close();
 
     std::error_code error;
-    if (file) {
-        fs::rename(temporary, path, error);
-    } else {
+    if (!file) {
         error = last_error();
+    } else if (!in_place) {
+        fs::rename(written, path, error);
     }
     if (error) {
-        std::error_code ignored;
-        fs::remove(temporary, ignored);
+        if (!in_place) fs::remove(written, ignored);
         return std::unexpected(error);
     }
     return {};

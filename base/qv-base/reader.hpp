@@ -47,7 +47,7 @@ public:
     std::string text_until_nul() { return take(in_.text_until_nul()); }
 
     std::uint64_t position() const { return in_.position(); }
-    std::uint64_t remaining() const { return error_ ? 0 : in_.remaining(); }
+    std::uint64_t remaining() const { return failed_ ? 0 : in_.remaining(); }
     void seek(std::uint64_t position) { in_.seek(position); }
     void skip(std::uint64_t count) { bytes(count); }
 
@@ -61,28 +61,38 @@ public:
     // Refuses the file unless `holds`. The place is where reading stands, if none is named.
     void expect(bool holds, std::string_view what) { expect(holds, what, in_.position()); }
     void expect(bool holds, std::string_view what, std::uint64_t at) {
-        if (!holds && !error_) error_ = ByteError{what, at};
+        if (!holds) fail({what, at});
     }
 
-    bool ok() const { return !error_; }
-    const std::optional<ByteError>& error() const { return error_; }
+    bool ok() const { return !failed_; }
+    std::optional<ByteError> error() const { return failed_ ? std::optional(error_) : std::nullopt; }
 
     template <typename T>
     std::expected<T, ByteError> result(T value) const {
-        if (error_) return std::unexpected(*error_);
+        if (failed_) return std::unexpected(error_);
         return value;
+    }
+    std::expected<void, ByteError> result() const {
+        if (failed_) return std::unexpected(error_);
+        return {};
     }
 
 private:
     template <typename T>
     T take(std::expected<T, ByteError> value) {
-        if (!error_ && !value) error_ = value.error();
-        if (error_) return T{};
+        if (!value) fail(value.error());
+        if (failed_) return T{};
         return *std::move(value);
     }
 
+    void fail(const ByteError& error) {
+        if (!failed_) error_ = error;
+        failed_ = true;
+    }
+
     ByteCursor in_;
-    std::optional<ByteError> error_;
+    bool failed_ = false;
+    ByteError error_{};  // the first, once failed
 };
 
 }  // namespace qv_base

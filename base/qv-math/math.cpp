@@ -45,6 +45,26 @@ Quat operator*(const Quat& a, const Quat& b) {
     };
 }
 
+Quat slerp(const Quat& a, const Quat& b, float t) {
+    constexpr float nearly_parallel = 1e-5f;  // sine of the angle
+    const float along = a.x * b.x + a.y * b.y + a.z * b.z + a.w * b.w;
+    const float angle = static_cast<float>(std::acos(std::min(std::abs(static_cast<double>(along)), 1.0)));
+    const float span = sine(angle);
+
+    float from = 1 - t, to = t;
+    if (!(span < nearly_parallel)) {
+        from = sine((1 - t) * angle) / span;
+        to = sine(t * angle) / span;
+    }
+    if (along < 0) to = -to;  // b and -b are the same orientation
+    return Quat{a.x * from + b.x * to, a.y * from + b.y * to, a.z * from + b.z * to, a.w * from + b.w * to}
+        .normalised();
+}
+
+Tf lerp(const Tf& a, const Tf& b, float t) {
+    return {slerp(a.q, b.q, t), a.p + (b.p - a.p) * t};
+}
+
 Tf Tf::mul(const Tf& b) const {
     return {(q * b.q).normalised(), apply(b.p)};
 }

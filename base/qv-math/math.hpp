@@ -111,6 +111,9 @@ struct Quat {
 
 Quat operator*(const Quat& a, const Quat& b);  // turns by b first; not normalised
 
+// The shorter way from a to b, turning evenly (spherical interpolation); t may lie outside 0 to 1.
+Quat slerp(const Quat& a, const Quat& b, float t);
+
 // A rigid transform from a local frame into the world: rotate, then move.
 struct Tf {
     Quat q;
@@ -122,6 +125,8 @@ struct Tf {
     Tf mul(const Tf& b) const;  // applies b first
     Tf inverse() const;
 };
+
+Tf lerp(const Tf& a, const Tf& b, float t);  // evenly from place to place and from orientation to orientation
 
 struct Aabb {
     V3 min, max;

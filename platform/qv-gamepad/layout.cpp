@@ -112,7 +112,12 @@ void Layout::button_changed(std::uint32_t pad, std::uint32_t code, bool pressed,
     const EventKind kind = pressed ? EventKind::Pressed : EventKind::Released;
     if (places_.empty()) events.push_back({kind, pad, Control::Other, code});
     for (const Place& place : places_) {
-        if (place.code == code) events.push_back({kind, pad, place.control, code});
+        if (place.code != code) continue;
+        if (is_trigger(place.control)) {
+            events.push_back({EventKind::ButtonValue, pad, place.control, code, pressed ? 1.f : 0.f});
+        } else {
+            events.push_back({kind, pad, place.control, code});
+        }
     }
 }
 

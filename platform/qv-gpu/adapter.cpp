@@ -7,16 +7,17 @@
 #include "qv-gpu/webgpu_calls.hpp"
 
 #if defined(__SANITIZE_ADDRESS__) && defined(__linux__)
-#include <sanitizer/lsan_interface.h>
-
-// Graphics drivers keep small pieces of memory until the program ends, and they are unloaded before the leak checker
-// looks. They are written in C; nothing of the engine takes memory with calloc.
-const char* __lsan_default_suppressions() {
-    return "leak:__interceptor_calloc\n"
-           "leak:ld-linux\n";  // the system's own loader, while it loads the drivers
+// Graphics drivers keep small pieces of memory until the program ends. The leak checker leaves them out by name, for
+// which they must still be loaded when it looks: so nothing that was loaded is ever unloaded in the tests.
+extern "C" int dlclose(void*) {
+    return 0;
+}
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libvulkan\n"  // what loads the drivers, and every driver
+           "leak:ld-linux\n";  // the system's own loader, while it loads them
 }
 // A driver's thread may be ending while the checker looks at it, so thread-local memory is left alone.
-const char* __lsan_default_options() {
+extern "C" const char* __lsan_default_options() {
     return "print_suppressions=0:use_tls=0";
 }
 #endif

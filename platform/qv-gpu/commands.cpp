@@ -40,8 +40,9 @@ void RenderPass::set_pipeline(const RenderPipeline& pipeline) {
     abi::wgpuRenderPassEncoderSetPipeline(pass_.get(), pipeline.get());
 }
 
-void RenderPass::set_bind_group(std::uint32_t group, const BindGroup& bindings) {
-    abi::wgpuRenderPassEncoderSetBindGroup(pass_.get(), group, bindings.get(), 0, nullptr);
+void RenderPass::set_bind_group(std::uint32_t group, const BindGroup& bindings,
+                                std::span<const std::uint32_t> offsets) {
+    abi::wgpuRenderPassEncoderSetBindGroup(pass_.get(), group, bindings.get(), offsets.size(), offsets.data());
 }
 
 void RenderPass::set_vertex_buffer(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset) {

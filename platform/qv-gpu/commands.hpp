@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -45,7 +46,8 @@ public:
     ~RenderPass();
 
     void set_pipeline(const RenderPipeline& pipeline);
-    void set_bind_group(std::uint32_t group, const BindGroup& bindings);
+    // `offsets`, in bytes, for the slots of the group's layout that are offset_by_draw, in the order of their bindings.
+    void set_bind_group(std::uint32_t group, const BindGroup& bindings, std::span<const std::uint32_t> offsets = {});
     void set_vertex_buffer(std::uint32_t slot, const Buffer& buffer, std::uint64_t offset = 0);
     void set_index_buffer(const Buffer& buffer, IndexFormat format = IndexFormat::Uint16, std::uint64_t offset = 0);
     void set_viewport(float x, float y, float width, float height, float nearest = 0.0f, float farthest = 1.0f);

@@ -42,6 +42,11 @@ std::vector<Error> Device::take_errors() const {
     return errors_->take();
 }
 
+bool Device::is_lost() const {
+    abi::wgpuInstanceProcessEvents(instance_.get());
+    return errors_->is_lost();
+}
+
 // The library has a filter for each kind of error, and a scope of its own for each filter.
 constexpr std::uint32_t error_filters[] = {1, 2, 3};  // validation, out of memory, internal
 
@@ -109,6 +114,7 @@ abi::CallbackInfo<abi::DeviceLostCallback> DeviceErrors::lost_callback() {
                 const std::unique_ptr<std::shared_ptr<DeviceErrors>> errors(
                     static_cast<std::shared_ptr<DeviceErrors>*>(userdata));
                 if (reason == abi::DeviceLostReason::Unknown) {
+                    (*errors)->is_lost_ = true;
                     (*errors)->report("GPU device \"" + (*errors)->device_label_ +
                                       "\" was lost: " + abi::text_of(message));
                 }

@@ -56,6 +56,12 @@ struct DeviceDescription {
     std::function<void(const Error&)> on_error = {};
 };
 
+// When shaders and pipelines are looked over. Waiting for each costs time where there are hundreds.
+enum class Check {
+    Now,    // an error is the answer
+    Later,  // the answer is always an object; an error comes through Device::take_errors or on_error
+};
+
 class ErrorScope;
 class DeviceErrors;
 
@@ -82,13 +88,15 @@ public:
     std::expected<Texture, Error> create_texture(const TextureDescription& description,
                                                  std::span<const std::byte> texels) const;
     Sampler create_sampler(const SamplerDescription& description) const;
-    std::expected<ShaderModule, Error> create_shader_module(std::string_view label, std::string_view wgsl) const;
+    std::expected<ShaderModule, Error> create_shader_module(std::string_view label, std::string_view wgsl,
+                                                            Check check = Check::Now) const;
     BindGroupLayout create_bind_group_layout(std::string_view label, const std::vector<BindingSlot>& slots) const;
     BindGroup create_bind_group(std::string_view label, const BindGroupLayout& layout,
                                 const std::vector<Binding>& bindings) const;
     PipelineLayout create_pipeline_layout(std::string_view label,
                                           const std::vector<const BindGroupLayout*>& groups) const;
-    std::expected<RenderPipeline, Error> create_render_pipeline(const RenderPipelineDescription& description) const;
+    std::expected<RenderPipeline, Error> create_render_pipeline(const RenderPipelineDescription& description,
+                                                                Check check = Check::Now) const;
 
     // ---- Work
     CommandEncoder create_encoder(std::string_view label) const;
@@ -112,6 +120,8 @@ public:
     [[nodiscard]] ErrorScope open_error_scope() const;
     // The errors that nothing caught since the last call, the oldest first.
     std::vector<Error> take_errors() const;
+    // The driver has given the GPU up, and nothing is drawn from now on. The reason is among the errors.
+    bool is_lost() const;
 
     native::Device* get() const { return device_.get(); }
 

@@ -2,6 +2,7 @@
 
 // Where the errors go that no scope caught. Private to this folder.
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -21,6 +22,7 @@ public:
 
     void report(std::string text);
     std::vector<Error> take();
+    bool is_lost() const { return is_lost_; }
 
     abi::CallbackInfo<abi::DeviceLostCallback> lost_callback();
     abi::UncapturedErrorCallbackInfo uncaptured_callback();
@@ -30,6 +32,7 @@ private:
     const std::function<void(const Error&)> on_error_;
     std::mutex mutex_;  // the library may report from a thread of its own
     std::vector<Error> kept_;
+    std::atomic<bool> is_lost_ = false;
 };
 
 }  // namespace qv_gpu

@@ -47,12 +47,16 @@ abi::DepthStencilState depth_stencil_state(const DepthState& depth) {
 
 }  // namespace
 
-std::expected<ShaderModule, Error> Device::create_shader_module(std::string_view label, std::string_view wgsl) const {
-    ErrorScope scope = open_error_scope();
+std::expected<ShaderModule, Error> Device::create_shader_module(std::string_view label, std::string_view wgsl,
+                                                                Check check) const {
+    std::optional<ErrorScope> scope;
+    if (check == Check::Now) scope.emplace(*this);
     const abi::ShaderSourceWgsl source{.code = wgsl};
     const abi::ShaderModuleDescriptor descriptor{.next = &source.chain, .label = label};
     ShaderModule module(abi::wgpuDeviceCreateShaderModule(get(), &descriptor));
-    if (const auto error = scope.close()) return std::unexpected(labelled("shader", label, *error));
+    if (const auto error = scope ? scope->close() : std::nullopt) {
+        return std::unexpected(labelled("shader", label, *error));
+    }
     return module;
 }
 
@@ -64,7 +68,11 @@ BindGroupLayout Device::create_bind_group_layout(std::string_view label, const s
         abi::BindGroupLayoutEntry& entry = entries.emplace_back();
         entry.binding = slot.binding;
         entry.visibility = slot.visible_to;
-        std::visit(Cases{[&](const UniformSlot&) { entry.buffer.type = abi::BufferBindingType::Uniform; },
+        std::visit(Cases{[&](const UniformSlot& uniform) {
+                             entry.buffer.type = abi::BufferBindingType::Uniform;
+                             entry.buffer.has_dynamic_offset = uniform.offset_by_draw;
+                             entry.buffer.min_binding_size = uniform.size;
+                         },
                          [&](const SamplerSlot& sampler) {
                              entry.sampler.type = sampler.filters ? abi::SamplerBindingType::Filtering
                                                                   : abi::SamplerBindingType::NonFiltering;
@@ -112,7 +120,8 @@ PipelineLayout Device::create_pipeline_layout(std::string_view label,
 
 // ---- Render pipelines
 
-std::expected<RenderPipeline, Error> Device::create_render_pipeline(const RenderPipelineDescription& wanted) const {
+std::expected<RenderPipeline, Error> Device::create_render_pipeline(const RenderPipelineDescription& wanted,
+                                                                    Check check) const {
     std::vector<std::vector<abi::VertexAttribute>> attributes;  // of each vertex buffer
     std::vector<abi::VertexBufferLayout> buffers;
     for (const VertexLayout& layout : wanted.vertex_buffers) {
@@ -165,9 +174,12 @@ std::expected<RenderPipeline, Error> Device::create_render_pipeline(const Render
         .depth_stencil = wanted.depth ? &depth_stencil : nullptr,
         .fragment = wanted.fragment ? &fragment : nullptr};
 
-    ErrorScope scope = open_error_scope();
+    std::optional<ErrorScope> scope;
+    if (check == Check::Now) scope.emplace(*this);
     RenderPipeline pipeline(abi::wgpuDeviceCreateRenderPipeline(get(), &descriptor));
-    if (const auto error = scope.close()) return std::unexpected(labelled("pipeline", wanted.label, *error));
+    if (const auto error = scope ? scope->close() : std::nullopt) {
+        return std::unexpected(labelled("pipeline", wanted.label, *error));
+    }
     return pipeline;
 }
 

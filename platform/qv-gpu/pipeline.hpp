@@ -24,7 +24,10 @@ void is_flags(ShaderStages);
 
 enum class SampleType : std::uint32_t { Float = 2, UnfilterableFloat = 3, Depth = 4 };
 
-struct UniformSlot {};
+struct UniformSlot {
+    std::uint64_t size = 0;       // bytes that the shader reads; 0: looked at again with every draw
+    bool offset_by_draw = false;  // the group's place in the buffer is moved by RenderPass::set_bind_group
+};
 struct SamplerSlot {
     bool filters = true;  // false for samplers that go with unfilterable textures: all filters nearest
 };

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <utility>
+
 #include "qv-math/curve.hpp"
 #include "qv-math/matrix.hpp"
 #include "qv-math/random.hpp"
@@ -46,6 +49,18 @@ TEST(Curve, RunsStraightBetweenItsSamplesAndHoldsAtBothEnds) {
     EXPECT_FLOAT_EQ(curve.eval(5), 6);
     EXPECT_FLOAT_EQ(curve.eval(11), 4);
     EXPECT_FLOAT_EQ(Curve().eval(3), 0);
+}
+
+TEST(Quaternion, SlerpTurnsEvenlyTheShorterWay) {
+    const auto about_y = [](float angle) { return Quat{0, std::sin(angle / 2), 0, std::cos(angle / 2)}; };
+    const Quat same_turn{0, -std::sin(0.5f), 0, -std::cos(0.5f)};
+    const std::pair<Quat, Quat> cases[] = {{slerp(about_y(0.2f), about_y(1.0f), 0.25f), about_y(0.4f)},
+                                           {slerp(about_y(0.2f), same_turn, 0.25f), about_y(0.4f)},
+                                           {slerp(about_y(0.2f), about_y(0.2f), 0.7f), about_y(0.2f)}};
+    for (const auto& [mixed, expected] : cases) {
+        EXPECT_NEAR(mixed.y, expected.y, 1e-6f);
+        EXPECT_NEAR(mixed.w, expected.w, 1e-6f);
+    }
 }
 
 }  // namespace

@@ -1,6 +1,10 @@
 #include <gmock/gmock.h>
 
 #include "qv-gpu/tests/gpu_fixture.hpp"
+#include "qv-gpu/webgpu_abi.hpp"
+
+// What a driver does that crashed, or whose card was unplugged.
+extern "C" void wgpuDeviceForceLoss(qv_gpu::native::Device*, std::uint32_t reason, qv_gpu::abi::StringView message);
 
 using namespace qv_gpu;
 using testing::AllOf;
@@ -93,4 +97,12 @@ TEST_F(GpuTest, BuffersOfAnySizeKeepTheirBytes) {
         device.write_buffer(written, bytes_of(bytes));
         EXPECT_EQ(device.read_buffer(written).value(), expected) << size;
     }
+}
+
+TEST_F(GpuTest, ALostDeviceSaysSoOnceAndWaitsForNothing) {
+    EXPECT_FALSE(device.is_lost());
+    wgpuDeviceForceLoss(device.get(), std::to_underlying(abi::DeviceLostReason::Unknown), {"unplugged"});
+    EXPECT_TRUE(device.is_lost());
+    EXPECT_THAT(device.take_errors(), ElementsAre(Field(&Error::text, HasSubstr("unplugged"))));
+    device.wait_idle();
 }

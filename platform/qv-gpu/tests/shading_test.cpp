@@ -285,3 +285,49 @@ TEST_F(GpuTest, TheLargestMaterialFits) {
     device.submit(std::move(encoder));
     EXPECT_EQ(texels_of(target), (std::vector<Texel>{{204, 102, 153, 255}}));
 }
+
+TEST_F(GpuTest, OneBindGroupShowsEveryPartOfItsBufferThroughOffsets) {
+    const auto shader = device.create_shader_module("offsets", full_screen + R"(
+        @group(0) @binding(3) var<uniform> colour: vec4f;
+        @fragment fn fs() -> @location(0) vec4f { return colour; })");
+    ASSERT_TRUE(shader) << shader.error().text;
+    const BindGroupLayout group_layout = device.create_bind_group_layout(
+        "offsets", {{3, ShaderStages::Fragment, UniformSlot{.size = 16, .offset_by_draw = true}}});
+    const PipelineLayout layout = device.create_pipeline_layout("offsets", {&group_layout});
+    const auto pipeline = device.create_render_pipeline({.label = "offsets",
+                                                         .layout = &layout,
+                                                         .vertex = {&*shader},
+                                                         .fragment = ShaderEntry{&*shader},
+                                                         .targets = {{.format = TextureFormat::Rgba8Unorm}}});
+    ASSERT_TRUE(pipeline) << pipeline.error().text;
+
+    constexpr std::size_t step = 256 / 4;  // floats
+    std::vector<float> colours(2 * step);
+    colours[0] = colours[step + 1] = 1;  // red, then green
+    const Buffer buffer =
+        device.create_buffer({.label = "colours", .usage = BufferUsage::Uniform, .contents = bytes_of(colours)});
+    const BindGroup group = device.create_bind_group("colours", group_layout, {{3, BufferRange{&buffer, 0, 16}}});
+
+    const Texture target = create_target(2, 1);
+    CommandEncoder encoder = device.create_encoder("frame");
+    {
+        RenderPass pass = encoder.begin_pass({.colors = {{&target.view(), Color{}}}});
+        pass.set_pipeline(*pipeline);
+        for (const std::uint32_t i : {0u, 1u}) {
+            const std::uint32_t offsets[] = {i * 256};
+            pass.set_bind_group(0, group, offsets);
+            pass.set_scissor(i, 0, 1, 1);
+            pass.draw(3);
+        }
+    }
+    device.submit(std::move(encoder));
+    EXPECT_EQ(texels_of(target), (std::vector<Texel>{{255, 0, 0, 0}, {0, 255, 0, 0}}));
+}
+
+TEST_F(GpuTest, ErrorsOfUncheckedObjectsComeThroughTheDevice) {
+    EXPECT_TRUE(device.create_shader_module("broken", "fn fs(", Check::Later));
+    device.wait_idle();
+    const auto errors = device.take_errors();
+    ASSERT_FALSE(errors.empty());
+    EXPECT_THAT(errors.front().text, testing::HasSubstr("fn fs("));
+}
