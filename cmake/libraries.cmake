@@ -27,6 +27,30 @@ if(MINGW)
   add_link_options(-static)  # the compiler's own libraries go into the program
 endif()
 
+# The build stops when a source of the library includes a header of a library that is not among what it uses. (The
+# compiler would find it: all libraries of a floor lie in one folder.) Tests may use all that their library uses.
+function(qv_refuse_unlisted_headers name sources uses)
+  cmake_path(GET CMAKE_CURRENT_SOURCE_DIR FILENAME folder)
+  set(allowed ${folder})
+  foreach(used IN LISTS uses)
+    get_target_property(their_folder ${used} QV_FOLDER)
+    if(their_folder STREQUAL folder)  # two libraries in one folder share their headers
+      get_target_property(their_folder ${used} QV_ALLOWED_FOLDERS)
+    endif()
+    if(their_folder)
+      list(APPEND allowed ${their_folder})
+    endif()
+  endforeach()
+  set_target_properties(${name} PROPERTIES QV_FOLDER ${folder} QV_ALLOWED_FOLDERS "${allowed}")
+
+  list(TRANSFORM QV_ROOMS REPLACE "^.*/" "" OUTPUT_VARIABLE rooms)
+  add_custom_command(
+    TARGET ${name} POST_BUILD
+    COMMAND ${CMAKE_COMMAND} -DNAME=${name} -DFOLDER=${CMAKE_CURRENT_SOURCE_DIR} "-DROOMS=${rooms}"
+            "-DALLOWED=${allowed}" "-DFILES=${sources}" -P ${CMAKE_SOURCE_DIR}/cmake/check_includes.cmake
+    VERBATIM)
+endfunction()
+
 # qv_library(NAME SOURCES ... [USES ...]): the library of this folder. USES is the only place where its dependencies
 # are written. Sources under tests/ become the program NAME-tests and its tests, those under bench/ NAME-bench.
 function(qv_library name)
@@ -47,6 +71,7 @@ function(qv_library name)
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR}/..)
   target_link_libraries(${name} PUBLIC ${arg_USES})
+  qv_refuse_unlisted_headers(${name} "${sources}" "${arg_USES}")
 
   if(tests)
     qv_tests(${name}-tests SOURCES ${tests} USES ${name})

@@ -1,22 +1,20 @@
 #include "qv-assets/deform.hpp"
 
+#include "qv-base/reader.hpp"
+
 namespace qv_assets::deform {
 
 bytes::Result<std::vector<Point>> points(std::span<const std::uint8_t> file) {
     constexpr std::uint32_t magic = 0x44464D02;
     constexpr std::uint64_t header_size = 32;
-    const auto first = bytes::u32_at(file, 0);
-    if (!first) return std::unexpected(first.error());
-    if (*first != magic) return std::unexpected(bytes::Error{"deform magic", 0});
-    const auto count = bytes::u32_at(file, 4);
-    if (!count) return std::unexpected(count.error());
-    const auto data = qv_base::sub_range(file, header_size, std::uint64_t{*count} * sizeof(Point));
-    if (!data) return std::unexpected(bytes::Error{"deform points", 4});
-
-    std::vector<Point> points(*count);
-    for (std::size_t i = 0; i < points.size(); ++i)
-        points[i] = qv_base::load_little_endian<Point>(data->data() + i * sizeof(Point));
-    return points;
+    qv_base::Reader in(file);
+    in.expect(in.u32() == magic, "deform magic", 0);
+    const std::uint64_t count = in.u32();
+    in.expect(header_size + count * sizeof(Point) <= file.size(), "deform points", 4);
+    in.seek(header_size);
+    std::vector<Point> points(in.ok() ? count : 0);
+    for (Point& point : points) point = in.u32s<4>();
+    return in.result(std::move(points));
 }
 
 }  // namespace qv_assets::deform

@@ -9,10 +9,10 @@ namespace {
 using ark::ArkEntry;
 using ark::ArkSource;
 
-std::optional<model::Box> box_around(const std::vector<model::Bound>& bounds) {
+std::optional<qv_math::Aabb> box_around(const std::vector<model::Bound>& bounds) {
     if (bounds.empty()) return std::nullopt;
-    model::Box whole = bounds.front().box;
-    for (const model::Bound& bound : bounds) whole.include(bound.box);
+    qv_math::Aabb whole = bounds.front().box;
+    for (const model::Bound& bound : bounds) whole = model::unite(whole, bound.box);
     return whole;
 }
 

@@ -18,8 +18,8 @@ namespace qv_assets::level {
 struct ModelRef {
     std::uint32_t hash = 0;
     model::StreamLocation location;
-    bool companion_exists = false;     // of a model whose location is its companion
-    std::optional<model::Box> bounds;  // round all groups of the model
+    bool companion_exists = false;        // of a model whose location is its companion
+    std::optional<qv_math::Aabb> bounds;  // round all groups of the model
     std::set<std::uint32_t> materials;
     std::set<std::uint32_t> passes;
     std::size_t node_count = 0;

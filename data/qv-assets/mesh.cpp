@@ -14,6 +14,8 @@ using bytes::Error;
 using bytes::Result;
 using qv_base::load_u16;
 using qv_base::load_u32;
+using qv_math::Aabb;
+using qv_math::V3;
 
 constexpr std::uint32_t three_floats = 2;
 constexpr std::uint32_t three_half_floats = 16;
@@ -28,7 +30,7 @@ float half_float(std::uint16_t bits) {
 }
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
-constexpr Box no_box = {{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
+constexpr Aabb no_box = {{infinity, infinity, infinity}, {-infinity, -infinity, -infinity}};
 
 // The node's indices, when all of them exist and name a vertex.
 std::optional<std::vector<std::uint16_t>> read_indices(const IndexRecord& record, std::uint32_t vertex_count,
@@ -46,14 +48,14 @@ std::optional<std::vector<std::uint16_t>> read_indices(const IndexRecord& record
     return indices;
 }
 
-float fit_of(const Mesh& mesh, const Box& box, const Decl& declaration) {
+float fit_of(const Mesh& mesh, const Aabb& box, const Decl& declaration) {
     const auto positions = mesh.positions(declaration);
     if (!positions || mesh.indices.empty()) return 0;
     const auto is_inside = [&](std::uint16_t index) {
-        for (std::size_t axis = 0; axis < 3; ++axis) {
-            const float margin = 0.05f * (box.maximum[axis] - box.minimum[axis]) + 0.05f;
-            const float value = (*positions)[index][axis];
-            if (!(value >= box.minimum[axis] - margin && value <= box.maximum[axis] + margin)) return false;
+        for (int axis = 0; axis < 3; ++axis) {
+            const float low = box.min.get(axis), high = box.max.get(axis), value = (*positions)[index].get(axis);
+            const float margin = 0.05f * (high - low) + 0.05f;
+            if (!(value >= low - margin && value <= high + margin)) return false;
         }
         return true;
     };
@@ -63,8 +65,8 @@ float fit_of(const Mesh& mesh, const Box& box, const Decl& declaration) {
 
 }  // namespace
 
-Result<std::vector<Point>> decode_positions(std::span<const std::uint8_t> vertices, std::uint32_t stride,
-                                            const Decl& declaration) {
+Result<std::vector<V3>> decode_positions(std::span<const std::uint8_t> vertices, std::uint32_t stride,
+                                         const Decl& declaration) {
     const auto element = std::ranges::find_if(
         declaration.elements, [](const Element& each) { return each.usage == 0 && each.usage_index == 0; });
     if (element == declaration.elements.end()) return std::unexpected(Error{"no position", 0});
@@ -74,36 +76,38 @@ Result<std::vector<Point>> decode_positions(std::span<const std::uint8_t> vertic
     const std::uint64_t end = std::uint64_t{element->offset} + (is_half ? 6 : 12);
     if (end > stride) return std::unexpected(Error{"position out of stride", end});
 
-    std::vector<Point> positions(vertices.size() / stride);
+    std::vector<V3> positions(vertices.size() / stride);
     for (std::size_t i = 0; i < positions.size(); ++i) {
         const std::uint8_t* from = &vertices[i * stride + element->offset];
-        for (std::size_t axis = 0; axis < 3; ++axis)
-            positions[i][axis] = is_half ? half_float(load_u16(from + 2 * axis)) : qv_base::load_f32(from + 4 * axis);
+        const auto number = [&](std::size_t axis) {
+            return is_half ? half_float(load_u16(from + 2 * axis)) : qv_base::load_f32(from + 4 * axis);
+        };
+        positions[i] = {number(0), number(1), number(2)};
     }
     return positions;
 }
 
-Result<std::vector<Point>> Mesh::positions(const Decl& declaration) const {
+Result<std::vector<V3>> Mesh::positions(const Decl& declaration) const {
     return decode_positions(vertices, stride, declaration);
 }
 
-Result<Box> Mesh::used_extent(const Decl& declaration) const {
+Result<Aabb> Mesh::used_extent(const Decl& declaration) const {
     const auto all = positions(declaration);
     if (!all) return std::unexpected(all.error());
-    Box box = no_box;
+    Aabb box = no_box;
     for (const std::uint16_t index : indices) {
         if (index >= all->size()) return std::unexpected(Error{"read past end", std::uint64_t{index} * stride});
-        box.include({(*all)[index], (*all)[index]});
+        box = unite(box, {(*all)[index], (*all)[index]});
     }
     return box;
 }
 
-std::optional<Box> header_box(const Model& model) {
+std::optional<Aabb> header_box(const Model& model) {
     if (model.bounds.empty()) return std::nullopt;
     const bool any_drawn = std::ranges::any_of(model.bounds, [](const Bound& bound) { return !bound.passes.empty(); });
-    Box box = no_box;
+    Aabb box = no_box;
     for (const Bound& bound : model.bounds) {
-        if (!any_drawn || !bound.passes.empty()) box.include(bound.box);
+        if (!any_drawn || !bound.passes.empty()) box = unite(box, bound.box);
     }
     return box;
 }

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qv-base/reader.hpp"
+
 namespace qv_assets::model {
 
 namespace {
@@ -29,7 +31,7 @@ constexpr std::uint64_t member_size = 32;
 constexpr std::uint64_t stream_record_size = 28;
 constexpr std::uint64_t index_record_size = 16;
 
-Point point(const std::array<float, 12>& floats, std::size_t first) {
+qv_math::V3 point(const std::array<float, 12>& floats, std::size_t first) {
     return {floats[first], floats[first + 1], floats[first + 2]};
 }
 std::array<float, 4> four(const std::array<float, 12>& floats, std::size_t first) {
@@ -254,11 +256,9 @@ Result<PassRecord> ModelReader::pass(std::uint64_t start) {
 
 }  // namespace
 
-void Box::include(const Box& other) {
-    for (std::size_t axis = 0; axis < 3; ++axis) {
-        minimum[axis] = std::fmin(minimum[axis], other.minimum[axis]);
-        maximum[axis] = std::fmax(maximum[axis], other.maximum[axis]);
-    }
+qv_math::Aabb unite(const qv_math::Aabb& a, const qv_math::Aabb& b) {
+    return {{std::fmin(a.min.x, b.min.x), std::fmin(a.min.y, b.min.y), std::fmin(a.min.z, b.min.z)},
+            {std::fmax(a.max.x, b.max.x), std::fmax(a.max.y, b.max.y), std::fmax(a.max.z, b.max.z)}};
 }
 
 Result<Model> Model::parse(std::span<const std::uint8_t> entry) {
@@ -311,44 +311,25 @@ StreamLocation Model::stream_loc(std::span<const std::uint8_t> entry) const {
 }
 
 Result<Prefix> parse_prefix(std::span<const std::uint8_t> entry) {
-    constexpr std::uint64_t first_record = 24;
     constexpr std::uint64_t a_size = 24;
     constexpr std::uint64_t b_size = 36;
-    std::array<std::uint32_t, 5> header;  // from byte 4 on: the header's size, and count and offset of both lists
-    for (std::size_t i = 0; i < header.size(); ++i) {
-        const auto word = u32_at(entry, 4 + 4 * i);
-        if (!word) return std::unexpected(word.error());
-        header[i] = *word;
-    }
-    const auto& [size, a_count, a_offset, b_count, b_offset] = header;
-    if (a_offset != 16 || b_count == 0 || b_offset != 16 + a_size * a_count || size != b_offset + b_size * b_count)
-        return std::unexpected(Error{"prefix B", 4});
+    qv_base::Reader in(entry, 4);
+    const auto [size, a_count, a_offset, b_count, b_offset] = in.u32s<5>();
+    in.expect(
+        a_offset == 16 && b_count != 0 && b_offset == 16 + a_size * a_count && size == b_offset + b_size * b_count,
+        "prefix B", 4);
 
     Prefix prefix;
-    qv_base::ByteCursor in(entry, first_record);
-    const auto read = [&](std::span<std::uint32_t> words) -> Result<void> {
-        for (std::uint32_t& word : words) {
-            const auto next = in.u32();
-            if (!next) return std::unexpected(next.error());
-            word = *next;
-        }
-        return {};
-    };
-    for (std::uint32_t i = 0; i < a_count; ++i) {
-        std::array<std::uint32_t, 6> words;
-        if (const auto done = read(words); !done) return std::unexpected(done.error());
-        prefix.a_records.push_back(words);
-    }
+    for (std::uint32_t left = a_count; left > 0 && in.ok(); --left) prefix.a_records.push_back(in.u32s<6>());
     std::uint64_t streams_size = 0;
-    for (std::uint32_t i = 0; i < b_count; ++i) {
-        std::array<std::uint32_t, 9> w;
-        if (const auto done = read(w); !done) return std::unexpected(done.error());
+    for (std::uint32_t left = b_count; left > 0 && in.ok(); --left) {
+        const auto w = in.u32s<9>();
         prefix.b_records.push_back({{w[0], w[1], w[2]}, {w[3], w[5], w[7]}, {w[4], w[6], w[8]}});
         streams_size = std::max(streams_size, std::uint64_t{w[7]} + w[8]);
     }
-    if (streams_size > entry.size()) return std::unexpected(Error{"prefix B stream", streams_size});
+    in.expect(streams_size <= entry.size(), "prefix B stream", streams_size);
     prefix.streams_end = entry.size() - streams_size;
-    return prefix;
+    return in.result(std::move(prefix));
 }
 
 std::optional<std::array<std::span<const std::uint8_t>, 3>> PrefixRecord::aux(

@@ -8,20 +8,14 @@
 #include <vector>
 
 #include "qv-assets/bytes.hpp"
+#include "qv-math/math.hpp"
 
 // The game's models: what their parts are, and where the vertices and indices of each part lie. Vertex and index data
 // are left where they are: stream_loc() says where that is.
 namespace qv_assets::model {
 
-using Point = std::array<float, 3>;
-
-struct Box {
-    Point minimum = {};
-    Point maximum = {};
-
-    // Grows until it holds the other box too. Not-a-number gives way to the other side.
-    void include(const Box& other);
-};
+// The box round both. Not-a-number gives way to the other side.
+qv_math::Aabb unite(const qv_math::Aabb& a, const qv_math::Aabb& b);
 
 // A field of a vertex, in the codes of Direct3D 9 vertex declarations.
 struct Element {
@@ -41,7 +35,7 @@ struct Decl {
 struct ModelNode {
     std::optional<std::uint32_t> index_record;
     std::optional<std::uint32_t> stream_record;
-    Box box;
+    qv_math::Aabb box;
     std::array<float, 4> sphere = {};  // round the box: centre and radius
     std::uint32_t binding = 0;         // where the entry says which records belong to it, from the root block on
 };
@@ -77,7 +71,7 @@ struct PassRecord {
 struct Bound {
     std::vector<PassRecord> passes;
     std::array<float, 4> sphere = {};
-    Box box;
+    qv_math::Aabb box;
 };
 
 // Some models carry further data in front of everything else.

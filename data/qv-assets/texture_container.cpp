@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "qv-assets/texture.hpp"
+#include "qv-base/reader.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_assets::texture {
@@ -129,19 +130,15 @@ Result<std::size_t> ContainerReader::image_at(std::uint64_t record, std::uint64_
 Result<void> ContainerReader::names() {
     if (images_end_ >= file_.size()) return {};
     if (!text_at(file_, images_end_, "MN2C")) return std::unexpected(Error{"sxet tail", images_end_});
-    qv_base::ByteCursor in(file_, images_end_ + 4);
+    qv_base::Reader in(file_, images_end_ + 4);
     while (in.remaining() > 0) {
         const std::uint64_t start = in.position();
-        const auto word = in.u32();
-        if (!word) return std::unexpected(word.error());
-        const auto length = in.u32();
-        if (!length) return std::unexpected(length.error());
-        const auto name = in.bytes(*length);
-        if (!name) return std::unexpected(Error{"sxet name", start});
-        sxet_.names.emplace_back(*word, qv_base::repair_utf8(qv_base::text_of(*name)));
+        const std::uint32_t word = in.u32(), length = in.u32();
+        in.expect(length <= in.remaining(), "sxet name", start);
+        sxet_.names.emplace_back(word, qv_base::repair_utf8(qv_base::text_of(in.bytes(length))));
     }
-    if (sxet_.names.size() != sxet_.images.size()) return std::unexpected(Error{"sxet name count", images_end_});
-    return {};
+    in.expect(sxet_.names.size() == sxet_.images.size(), "sxet name count", images_end_);
+    return in.result();
 }
 
 }  // namespace

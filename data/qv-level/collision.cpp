@@ -31,9 +31,9 @@ read::Result<OpenPack> open(std::span<const std::uint8_t> file) {
     return OpenPack{std::move(*pack), std::move(*reflection)};
 }
 
-std::optional<Vector> first_three(std::span<const float> numbers) {
+std::optional<V3> first_three(std::span<const float> numbers) {
     if (numbers.size() < 3) return std::nullopt;
-    return Vector{numbers[0], numbers[1], numbers[2]};
+    return V3{numbers[0], numbers[1], numbers[2]};
 }
 
 bool is_true(const Value& value, std::string_view member) {

@@ -12,19 +12,20 @@
 
 #include "hkx/reflect.hpp"
 #include "qv-level/read.hpp"
+#include "qv-math/math.hpp"
 
 // What a level's Havok files hold besides triangles: where its bodies stand, and what the level editor attached to
 // them. A member that a file lacks reads as an empty text, 0 or false.
 namespace qv_level::collision {
 
-using Vector = std::array<float, 3>;
+using qv_math::V3;
 
 struct BodyPose {
     std::string name;
-    std::string shape_class;                 // empty for a body without a shape
-    std::optional<Vector> box_half_extents;  // only of boxes
-    Vector position = {};
-    std::array<Vector, 3> rotation = {};  // where the body's x, y and z axes point
+    std::string shape_class;             // empty for a body without a shape
+    std::optional<V3> box_half_extents;  // only of boxes
+    V3 position;
+    std::array<V3, 3> rotation;  // where the body's x, y and z axes point
 };
 
 // A place at which wrecked cars are put back on the road.
@@ -75,8 +76,8 @@ struct MeshSummary {
     std::uint64_t triangles = 0;
     std::uint64_t vertices = 0;
     std::size_t materials = 0;
-    Vector center = {};
-    Vector half_extents = {};
+    V3 center;
+    V3 half_extents;
 };
 
 struct PackSummary {

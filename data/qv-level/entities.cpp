@@ -5,7 +5,7 @@
 
 namespace qv_level::entities {
 
-using read::Error;
+using read::Reader;
 using read::Result;
 
 namespace {
@@ -14,56 +14,40 @@ constexpr std::uint64_t header_size = 32;
 constexpr std::uint32_t payload_size = 64;                       // of a record, behind its name
 constexpr std::uint64_t smallest_record = 1 + 4 + payload_size;  // without a name
 
-Result<std::uint32_t> read_header(read::Reader& in) {
-    const auto magic = in.bytes(4);
-    if (!magic) return std::unexpected(magic.error());
-    if (qv_base::text_of(*magic) != "ENTS") return std::unexpected(Error{"not an ENTS file", 0});
-    const auto words = read::words<3>(in);  // the version in two, then the number of entities
-    if (!words) return std::unexpected(words.error());
-    if (words->at(0) != 0 || words->at(1) != 3) return std::unexpected(Error{"unsupported ENTS version", 4});
-
+// Returns the number of entities.
+std::uint32_t read_header(Reader& in) {
+    in.expect(qv_base::text_of(in.bytes(4)) == "ENTS", "not an ENTS file", 0);
+    const auto [version, minor_version, count] = in.u32s<3>();
+    in.expect(version == 0 && minor_version == 3, "unsupported ENTS version", 4);
     const auto reserved = in.bytes(header_size - in.position());
-    if (!reserved) return std::unexpected(reserved.error());
-    if (std::ranges::any_of(*reserved, [](std::uint8_t byte) { return byte != 0; })) {
-        return std::unexpected(Error{"ENTS header not zero", 16});
-    }
-    return words->at(2);
+    in.expect(std::ranges::all_of(reserved, [](std::uint8_t byte) { return byte == 0; }), "ENTS header not zero", 16);
+    return in.count(count, smallest_record);
 }
 
-Result<Entity> read_entity(read::Reader& in) {
-    auto name = in.text_until_nul();
-    if (!name) return std::unexpected(name.error());
-    const auto size = in.u32();
-    if (!size) return std::unexpected(size.error());
-    if (*size != payload_size) return std::unexpected(in.error("unexpected entity payload size"));
-    const auto position = in.f32s<3>();
-    if (!position) return std::unexpected(position.error());
-    const auto vector = in.f32s<3>();
-    if (!vector) return std::unexpected(vector.error());
-    const auto matrix = in.f32s<9>();
-    if (!matrix) return std::unexpected(matrix.error());
-    const auto order = in.f32();
-    if (!order) return std::unexpected(order.error());
-    return Entity{std::move(*name), *position, *vector, *matrix, *order};
+V3 read_vector(Reader& in) {
+    const auto [x, y, z] = in.f32s<3>();
+    return {x, y, z};
+}
+
+Entity read_entity(Reader& in) {
+    Entity entity;
+    entity.name = in.text_until_nul();
+    in.expect(in.u32() == payload_size, "unexpected entity payload size");
+    entity.position = read_vector(in);
+    entity.vector = read_vector(in);
+    for (V3& axis : entity.matrix) axis = read_vector(in);
+    entity.order = in.f32();
+    return entity;
 }
 
 }  // namespace
 
 Result<Entities> Entities::parse(std::span<const std::uint8_t> file) {
-    read::Reader in(file);
-    const auto count = read_header(in);
-    if (!count) return std::unexpected(count.error());
-    if (*count * smallest_record > in.remaining()) return std::unexpected(in.error("count exceeds data"));
-
+    Reader in(file);
     Entities result;
-    result.entities.reserve(*count);
-    for (std::uint32_t i = 0; i < *count; ++i) {
-        auto entity = read_entity(in);
-        if (!entity) return std::unexpected(entity.error());
-        result.entities.push_back(std::move(*entity));
-    }
-    if (in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the entities"));
-    return result;
+    for (std::uint32_t left = read_header(in); left > 0 && in.ok(); --left) result.entities.push_back(read_entity(in));
+    in.expect(in.remaining() == 0, "trailing bytes after the entities");
+    return in.result(std::move(result));
 }
 
 std::vector<const Entity*> Entities::start_grid() const {

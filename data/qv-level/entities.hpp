@@ -5,19 +5,22 @@
 #include <vector>
 
 #include "qv-level/read.hpp"
+#include "qv-math/math.hpp"
 
 // The named places of a subtrack, the start grid among them.
 namespace qv_level::entities {
 
+using qv_math::V3;
+
 struct Entity {
     std::string name;
-    std::array<float, 3> position = {};
-    std::array<float, 3> vector = {};
-    std::array<float, 9> matrix = {};  // the place's x, y and z axis
-    float order = 0;                   // among the places of the start grid
+    V3 position;
+    V3 vector;
+    std::array<V3, 3> matrix;  // the place's x, y and z axis
+    float order = 0;           // among the places of the start grid
 
-    std::array<float, 3> up() const { return {matrix[3], matrix[4], matrix[5]}; }
-    std::array<float, 3> forward() const { return {matrix[6], matrix[7], matrix[8]}; }
+    V3 up() const { return matrix[1]; }
+    V3 forward() const { return matrix[2]; }
 };
 
 struct Entities {

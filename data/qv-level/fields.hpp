@@ -15,7 +15,7 @@ struct Field {
 
     // The member's type says how the text is read, by the accessors of Node.
     std::variant<std::string Record::*, bool Record::*, std::int32_t Record::*, std::uint32_t Record::*,
-                 float Record::*, std::optional<std::int32_t> Record::*, Matrix4x3 Record::*>
+                 float Record::*, std::optional<std::int32_t> Record::*, qv_math::M4 Record::*>
         member;
 
     // The error when there is no such value. Without one the member keeps what it held.
@@ -33,7 +33,7 @@ std::optional<T> value_of(const Node& node, std::string_view name) {
         return node.u32(name);
     } else if constexpr (std::is_same_v<T, float>) {
         return node.f32(name);
-    } else if constexpr (std::is_same_v<T, Matrix4x3>) {
+    } else if constexpr (std::is_same_v<T, qv_math::M4>) {
         const Node* matrix = node.child(name);
         return matrix ? matrix->matrix4x3() : std::nullopt;
     } else {

@@ -16,7 +16,7 @@ struct HighlightTag {
     std::string relative_transform;
     std::string powerplay_id;  // of the power play that it marks
     std::uint32_t powerplay_crc = 0;
-    xml::Matrix4x3 transformation = {};
+    qv_math::M4 transformation;
 };
 
 read::Result<std::vector<HighlightTag>> parse(std::span<const std::uint8_t> file);

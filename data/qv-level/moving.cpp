@@ -49,7 +49,7 @@ Result<SplinePositioner> read_spline(const Node& node) {
     SplinePositioner spline;
     for (const Node& child : node.children) {
         if (child.name != "CP") continue;
-        const auto point = xml::value_of<xml::Matrix4x3>(child, "Trans");
+        const auto point = xml::value_of<qv_math::M4>(child, "Trans");
         if (!point) return std::unexpected(Error{"bad CP", 0});
         spline.control_points.push_back(*point);
     }
@@ -68,7 +68,7 @@ Result<void> read_child(const Node& child, int depth, MovingNode& into) {
         if (!node) return std::unexpected(node.error());
         into.children.push_back(std::move(*node));
     } else if (child.name == "STATIC_POSITION") {
-        into.static_transform = xml::value_of<xml::Matrix4x3>(child, "node_transform");
+        into.static_transform = xml::value_of<qv_math::M4>(child, "node_transform");
     } else if (child.name == "SPLINEPOSITIONER") {
         auto spline = read_spline(child);
         if (!spline) return std::unexpected(spline.error());

@@ -20,7 +20,7 @@ struct ModelInstance {
 };
 
 struct SplinePositioner {
-    std::vector<xml::Matrix4x3> control_points;
+    std::vector<qv_math::M4> control_points;
     float speed = 0;
     std::int32_t traversal_type = 0;
     std::int32_t orientation_type = 0;
@@ -46,7 +46,7 @@ struct MovingNode {
     std::uint32_t instance_count = 0;         // both counts as the file says, whatever it holds
     std::uint32_t child_count = 0;
     std::optional<ModelInstance> instance;
-    std::optional<xml::Matrix4x3> static_transform;
+    std::optional<qv_math::M4> static_transform;
     std::optional<Positioner> positioner;
     std::vector<MovingNode> children;  // they move along with this node
 

@@ -1,7 +1,5 @@
 #include "qv-level/powerplay.hpp"
 
-#include <ranges>
-
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
 #include "qv-level/fields.hpp"
@@ -184,36 +182,23 @@ std::optional<std::string> Effect::model_path() const {
 Result<std::vector<PlacedModel>> parse_info(std::span<const std::uint8_t> file) {
     constexpr std::uint64_t smallest_entry = 64;  // of a model without a name
     read::Reader in(file);
-    const auto count = in.u32();
-    if (!count) return std::unexpected(count.error());
-    if (*count * smallest_entry > in.remaining()) return std::unexpected(in.error("count exceeds data"));
-
-    std::vector<PlacedModel> models(*count);
+    std::vector<PlacedModel> models(in.count(in.u32(), smallest_entry));
     for (PlacedModel& model : models) {
-        const auto word = in.u32();
-        if (!word) return std::unexpected(word.error());
-        const auto name_length = in.u32();
-        if (!name_length) return std::unexpected(name_length.error());
-        const auto name = in.bytes(*name_length);
-        if (!name) return std::unexpected(in.error("count exceeds data"));
-        for (float& value : model.transform | std::views::join) {
-            const auto big_endian = in.f32_be();
-            if (!big_endian) return std::unexpected(big_endian.error());
-            value = *big_endian;
+        model.word = in.u32();
+        model.name = qv_base::repair_utf8(qv_base::text_of(in.bytes(in.count(in.u32(), 1))));
+        for (qv_math::V4& row : model.transform.rows) {
+            row.x = in.f32_be();
+            row.y = in.f32_be();
+            row.z = in.f32_be();
         }
-        const auto pre = in.u32();
-        if (!pre) return std::unexpected(pre.error());
-        const auto subtracks = in.u32();
-        if (!subtracks) return std::unexpected(subtracks.error());
-        if (*pre > 1) return std::unexpected(in.error("pre flag is not 0 or 1"));
-
-        model.name = qv_base::repair_utf8(qv_base::text_of(*name));
-        model.word = *word;
-        model.subtracks = *subtracks;
-        model.pre = *pre == 1;
+        const std::uint32_t pre = in.u32();
+        model.pre = pre == 1;
+        model.subtracks = in.u32();
+        in.expect(pre <= 1, "pre flag is not 0 or 1");
+        if (!in.ok()) break;
     }
-    if (in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the placed models"));
-    return models;
+    in.expect(in.remaining() == 0, "trailing bytes after the placed models");
+    return in.result(std::move(models));
 }
 
 std::string PlacedModel::stem() const {

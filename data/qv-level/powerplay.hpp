@@ -13,7 +13,7 @@
 // What happens in a level's power plays: who may set them off, and what moves, breaks and pushes when.
 namespace qv_level::powerplay {
 
-using xml::Matrix4x3;
+using qv_math::M4;
 
 struct EventParam {
     std::string name;
@@ -32,7 +32,7 @@ struct TimelineUse {
     std::string name;  // the timeline's file
     std::string id;
     std::uint32_t id_crc = 0;
-    Matrix4x3 transform = {};
+    M4 transform;
 };
 
 struct PowerplayDef {
@@ -54,7 +54,7 @@ struct PowerplayDef {
     std::int32_t rubberneck_restriction = 0;
     std::int32_t crash_is_messy = 0;
     std::int32_t contextual = 0;
-    Matrix4x3 world = {};
+    M4 world;
 };
 
 read::Result<std::vector<PowerplayDef>> parse_definitions(std::span<const std::uint8_t> file);
@@ -65,7 +65,7 @@ struct Effect {
     std::int32_t type = 0;  // 4 a further timeline, 5 a model, 9 a push, 13 a box
     std::string event_id_string;
     std::uint32_t event_id = 0;
-    Matrix4x3 transform = {};
+    M4 transform;
     float start = 0;  // s
     float end = 0;    // s
     float stretch = 1;
@@ -91,7 +91,7 @@ read::Result<Timeline> parse_timeline(std::span<const std::uint8_t> file);
 struct PlacedModel {
     std::string name;
     std::uint32_t word = 0;
-    Matrix4x3 transform = {};
+    M4 transform;
     std::uint32_t subtracks = 0;  // a bit for each letter
     bool pre = false;
 
@@ -114,7 +114,7 @@ struct CollisionTimeline {
     bool single_use = false;
     float collision_magnitude = 0;
     bool use_contact_transform = false;
-    Matrix4x3 transform = {};
+    M4 transform;
 };
 
 read::Result<std::vector<CollisionTimeline>> parse_collision_timelines(std::span<const std::uint8_t> file);

@@ -9,37 +9,26 @@
 
 namespace qv_level::sectors {
 
-using qv_base::load_f32;
-using qv_base::load_u32;
+using read::Reader;
 using read::Result;
 
 namespace {
 
 constexpr std::uint64_t record_size = 532;
 constexpr std::size_t name_size = 64;
-constexpr std::size_t points_offset = 76;
-constexpr std::size_t references_offset = 140;
-constexpr std::size_t slots_offset = 148;
-constexpr std::size_t slot_size = 24;
 
-Sector read_sector(std::span<const std::uint8_t> record) {
+Sector read_sector(Reader& in) {
     Sector sector;
-    const std::string_view name = qv_base::text_of(record.first(name_size));
+    const std::string_view name = qv_base::text_of(in.bytes(name_size));
     sector.name = qv_base::repair_utf8(name.substr(0, name.find('\0')));
-    const std::uint8_t* point = record.data() + points_offset;
-    for (auto& [x, z] : sector.points) {
-        x = load_f32(point);
-        z = load_f32(point + 4);
-        point += 8;
-    }
-    sector.first_reference = load_u32(record.data() + references_offset);
-    sector.reference_count = load_u32(record.data() + references_offset + 4);
-    const std::uint8_t* from = record.data() + slots_offset;
+    in.skip(12);
+    for (auto& point : sector.points) point = in.f32s<2>();
+    sector.first_reference = in.u32();
+    sector.reference_count = in.u32();
     for (Slot& slot : sector.slots) {
-        for (std::size_t i = 0; i < slot.flags.size(); ++i) slot.flags[i] = load_u32(from + 4 * i) != 0;
-        slot.model_count = load_u32(from + 16);
-        slot.word = load_u32(from + 20);
-        from += slot_size;
+        for (bool& flag : slot.flags) flag = in.u32() != 0;
+        slot.model_count = in.u32();
+        slot.word = in.u32();
     }
     return sector;
 }
@@ -47,27 +36,15 @@ Sector read_sector(std::span<const std::uint8_t> record) {
 }  // namespace
 
 Result<SectorInfo> SectorInfo::parse(std::span<const std::uint8_t> file) {
-    read::Reader in(file);
-    const auto header = read::words<2>(in);
-    if (!header) return std::unexpected(header.error());
-    const auto count = in.u32();
-    if (!count) return std::unexpected(count.error());
-    const auto records = in.bytes(*count * record_size);
-    if (!records) return std::unexpected(in.error("count exceeds data"));
+    Reader in(file);
     SectorInfo info;
-    info.header = *header;
-    info.sectors.reserve(*count);
-    for (std::uint64_t i = 0; i < *count; ++i) {
-        info.sectors.push_back(read_sector(records->subspan(i * record_size, record_size)));
-    }
-
-    for (auto* list : {&info.texture_references, &info.stream_textures}) {
-        auto words = read::counted_words(in);
-        if (!words) return std::unexpected(words.error());
-        *list = std::move(*words);
-    }
-    if (in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the sector info"));
-    return info;
+    info.header = in.u32s<2>();
+    info.sectors.resize(in.count(in.u32(), record_size));
+    for (Sector& sector : info.sectors) sector = read_sector(in);
+    info.texture_references = read::counted_words(in);
+    info.stream_textures = read::counted_words(in);
+    in.expect(in.remaining() == 0, "trailing bytes after the sector info");
+    return in.result(std::move(info));
 }
 
 bool SectorInfo::consistent() const {

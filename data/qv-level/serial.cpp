@@ -15,26 +15,22 @@ constexpr std::uint32_t footer = 0xBADCADDE;
 constexpr int deepest_chunk = 16;  // the root lies at 0
 
 // With its marker already read.
-Result<Chunk> read_chunk(Reader& in, int depth) {
-    if (depth > deepest_chunk) return std::unexpected(in.error("chunks nested too deep"));
-    const auto size = in.u32();
-    if (!size) return std::unexpected(size.error());
-    if (*size > in.remaining()) return std::unexpected(in.error("chunk size exceeds data"));
-    if (*size % 4 != 0) return std::unexpected(in.error("chunk size not a multiple of 4"));
+Chunk read_chunk(Reader& in, int depth) {
+    in.expect(depth <= deepest_chunk, "chunks nested too deep");
+    const std::uint32_t size = in.u32();
+    in.expect(size <= in.remaining(), "chunk size exceeds data");
+    in.expect(size % 4 == 0, "chunk size not a multiple of 4");
 
     Chunk chunk;
-    const std::uint64_t end = in.position() + *size;
-    while (in.position() < end) {
-        const auto word = in.u32();
-        if (!word) return std::unexpected(word.error());
-        if (*word != chunk_marker) {
-            chunk.items.push_back({.word = *word});
+    const std::uint64_t end = in.position() + size;
+    while (in.ok() && in.position() < end) {
+        const std::uint32_t word = in.u32();
+        if (word != chunk_marker) {
+            chunk.items.push_back({.word = word});
             continue;
         }
-        auto nested = read_chunk(in, depth + 1);
-        if (!nested) return std::unexpected(nested.error());
-        if (in.position() > end) return std::unexpected(in.error("nested chunk overruns its parent"));
-        chunk.items.push_back({.chunk = std::make_unique<Chunk>(std::move(*nested))});
+        chunk.items.push_back({.chunk = std::make_unique<Chunk>(read_chunk(in, depth + 1))});
+        in.expect(in.position() <= end, "nested chunk overruns its parent");
     }
     return chunk;
 }
@@ -43,15 +39,11 @@ Result<Chunk> read_chunk(Reader& in, int depth) {
 
 Result<Chunk> parse(std::span<const std::uint8_t> file) {
     Reader in(file);
-    const auto first = in.u32();
-    if (!first) return std::unexpected(first.error());
-    if (*first != version) return std::unexpected(read::Error{"unsupported serialisation version", 0});
-    const auto marker = in.u32();
-    if (!marker) return std::unexpected(marker.error());
-    if (*marker != chunk_marker) return std::unexpected(read::Error{"missing chunk marker", 4});
-    auto root = read_chunk(in, 0);
-    if (root && in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the root chunk"));
-    return root;
+    in.expect(in.u32() == version, "unsupported serialisation version", 0);
+    in.expect(in.u32() == chunk_marker, "missing chunk marker", 4);
+    Chunk root = read_chunk(in, 0);
+    in.expect(in.remaining() == 0, "trailing bytes after the root chunk");
+    return in.result(std::move(root));
 }
 
 const Chunk* Chunk::find(std::uint32_t tag) const {

@@ -11,13 +11,13 @@ namespace qv_level::splines {
 struct ControlPoint {
     std::uint32_t id = 0;
     float segment_length = 0;  // m
-    xml::Matrix4x3 transform = {};
+    qv_math::M4 transform;
 };
 
 struct Spline {
     std::uint32_t id = 0;
     float length = 0;  // m
-    xml::Matrix4x3 transform = {};
+    qv_math::M4 transform;
     std::vector<ControlPoint> points;
 };
 

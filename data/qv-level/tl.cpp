@@ -11,14 +11,13 @@ using xml::Node;
 namespace {
 
 // From attributes Matrix00 to Matrix32, named by row and column.
-std::optional<xml::Matrix4x3> read_matrix(const Node& node) {
-    xml::Matrix4x3 matrix;
-    for (std::size_t row = 0; row < matrix.size(); ++row) {
-        for (std::size_t column = 0; column < matrix[row].size(); ++column) {
-            const auto element = node.f32("Matrix" + std::to_string(row) + std::to_string(column));
-            if (!element) return std::nullopt;
-            matrix[row][column] = *element;
-        }
+std::optional<qv_math::M4> read_matrix(const Node& node) {
+    qv_math::M4 matrix;
+    for (std::size_t row = 0; row < 4; ++row) {
+        const auto element = [&](char column) { return node.f32("Matrix" + std::to_string(row) + column); };
+        const auto x = element('0'), y = element('1'), z = element('2');
+        if (!x || !y || !z) return std::nullopt;
+        matrix.rows[row] = {*x, *y, *z, matrix.rows[row].w};
     }
     return matrix;
 }

@@ -11,7 +11,7 @@ namespace qv_level::tl {
 
 struct Instance {
     std::string name;
-    xml::Matrix4x3 transform = {};
+    qv_math::M4 transform;
 };
 
 read::Result<std::vector<Instance>> parse(std::span<const std::uint8_t> file);

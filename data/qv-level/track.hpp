@@ -8,13 +8,14 @@
 #include <vector>
 
 #include "qv-level/read.hpp"
+#include "qv-math/math.hpp"
 
 // A subtrack's route network: cross-sections of the road (nodes), the stretches between them (links), and chains of
 // those between two branchings (sections). They name each other by index, and the file may name what does not exist.
 namespace qv_level::track {
 
-using Vector = std::array<float, 3>;
-using Quaternion = std::array<float, 4>;  // x, y, z, w
+using qv_math::Quat;
+using qv_math::V3;
 
 // Up to four indices.
 class IndexList {
@@ -39,9 +40,6 @@ private:
     std::uint32_t count_ = 0;
 };
 
-// v turned by the unit quaternion q.
-Vector rotate(const Quaternion& q, const Vector& v);
-
 struct NodeExtra {
     std::array<float, 12> values = {};
 
@@ -51,17 +49,17 @@ struct NodeExtra {
 
 struct Node {
     IndexList links_in;
-    IndexList links_out;          // the links that start here
-    Quaternion orientation = {};  // x points across the road, z along it
+    IndexList links_out;  // the links that start here
+    Quat orientation;     // x points across the road, z along it
     NodeExtra extra;
-    Vector position = {};  // the middle of the road
-    float width = 0;       // m
+    V3 position;      // the middle of the road
+    float width = 0;  // m
     std::uint32_t word = 0;
 
-    Vector side() const { return rotate(orientation, {1, 0, 0}); }
-    Vector forward() const { return rotate(orientation, {0, 0, 1}); }
-    Vector edge(float t) const;  // -1 and 1 are the edges of the road, 0 is its middle
-    Vector racing_point() const;
+    V3 side() const { return orientation.rotate({1, 0, 0}); }
+    V3 forward() const { return orientation.rotate({0, 0, 1}); }
+    V3 edge(float t) const;  // -1 and 1 are the edges of the road, 0 is its middle
+    V3 racing_point() const;
 };
 
 // A four-sided piece of road between two nodes.
@@ -73,15 +71,15 @@ struct Link {
 
     std::uint32_t start_node() const { return record[0]; }
     std::uint32_t end_node() const { return record[1]; }
-    Vector box_min() const { return vector(2); }
-    Vector box_max() const { return vector(6); }
-    Quaternion orientation() const { return {number(12), number(13), number(14), number(15)}; }
+    V3 box_min() const { return vector(2); }
+    V3 box_max() const { return vector(6); }
+    Quat orientation() const { return {number(12), number(13), number(14), number(15)}; }
 
     // Of the planes around the link. They point into it.
-    Vector start_normal() const { return vector(16); }
-    Vector end_normal() const { return vector(20); }
-    Vector left_normal() const { return vector(24); }
-    Vector right_normal() const { return vector(28); }
+    V3 start_normal() const { return vector(16); }
+    V3 end_normal() const { return vector(20); }
+    V3 left_normal() const { return vector(24); }
+    V3 right_normal() const { return vector(28); }
 
     float left_length() const { return number(48); }
     float right_length() const { return number(49); }
@@ -91,7 +89,7 @@ struct Link {
 
 private:
     float number(std::size_t i) const { return std::bit_cast<float>(record[i]); }
-    Vector vector(std::size_t i) const { return {number(i), number(i + 1), number(i + 2)}; }
+    V3 vector(std::size_t i) const { return {number(i), number(i + 1), number(i + 2)}; }
 };
 
 struct Section {

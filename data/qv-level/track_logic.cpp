@@ -14,24 +14,15 @@ using serial::Chunk;
 
 Result<std::vector<Route>> parse_nis(std::span<const std::uint8_t> file) {
     Reader in(file);
-    const auto kind = in.u8();
-    if (!kind) return std::unexpected(kind.error());
-    if (*kind != 'i') return std::unexpected(Error{"not a route identifier file", 0});
-    const auto count = in.u8();
-    if (!count) return std::unexpected(count.error());
-
-    std::vector<Route> routes(*count);
-    for (Route& route : routes) {
-        const auto id = in.u16();
-        if (!id) return std::unexpected(id.error());
-        auto name = in.text_until_nul();
-        if (!name) return std::unexpected(name.error());
-        const auto flag = in.u8();
-        if (!flag) return std::unexpected(flag.error());
-        route = {std::move(*name), *id, *flag != 0};
+    in.expect(in.u8() == 'i', "not a route identifier file", 0);
+    std::vector<Route> routes;
+    for (int left = in.u8(); left > 0 && in.ok(); --left) {
+        const std::uint16_t id = in.u16();
+        std::string name = in.text_until_nul();
+        routes.push_back({std::move(name), id, in.u8() != 0});
     }
-    if (in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the routes"));
-    return routes;
+    in.expect(in.remaining() == 0, "trailing bytes after the routes");
+    return in.result(std::move(routes));
 }
 
 std::uint32_t Route::crc() const {
@@ -69,14 +60,14 @@ std::optional<float> float_after(const Chunk& chunk, std::uint32_t tag) {
     return word ? std::optional(std::bit_cast<float>(*word)) : std::nullopt;
 }
 
-std::optional<std::array<float, 3>> find_vector(const Chunk& inside, std::string_view name) {
+std::optional<qv_math::V3> find_vector(const Chunk& inside, std::string_view name) {
     const Chunk* chunk = find_deep(inside, crc32_register(name));
     if (!chunk) return std::nullopt;
     const auto x = float_after(*chunk, crc32_register("X"));
     const auto y = float_after(*chunk, crc32_register("Y"));
     const auto z = float_after(*chunk, crc32_register("Z"));
     if (!x || !y || !z) return std::nullopt;
-    return std::array{*x, *y, *z};
+    return qv_math::V3{*x, *y, *z};
 }
 
 }  // namespace
@@ -123,8 +114,8 @@ Result<std::vector<Checkpoint>> parse_checkpoints(std::span<const std::uint8_t> 
 Result<std::vector<std::uint32_t>> parse_link_origins(std::span<const std::uint8_t> file) {
     Reader in(file);
     auto origins = read::counted_words(in);
-    if (origins && in.remaining() != 0) return std::unexpected(in.error("trailing bytes after the link origins"));
-    return origins;
+    in.expect(in.remaining() == 0, "trailing bytes after the link origins");
+    return in.result(std::move(origins));
 }
 
 }  // namespace qv_level::track

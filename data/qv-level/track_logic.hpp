@@ -8,6 +8,7 @@
 
 #include "qv-level/read.hpp"
 #include "qv-level/serial.hpp"
+#include "qv-math/math.hpp"
 
 // The small files beside a subtrack's route network: which sections are open, how long a lap is, where it begins, and
 // how far along it each link starts.
@@ -34,10 +35,10 @@ read::Result<LogicInfo> parse_logic_info(std::span<const std::uint8_t> file);
 
 // The start line: a gate across the road, and its place on the route network.
 struct Checkpoint {
-    std::array<float, 3> position;
-    std::array<float, 3> normal;               // along the road
-    std::array<std::array<float, 3>, 2> axes;  // of the gate
-    std::array<float, 3> size;                 // along the normal, then half the gate's extent along its axes
+    qv_math::V3 position;
+    qv_math::V3 normal;               // along the road
+    std::array<qv_math::V3, 2> axes;  // of the gate
+    qv_math::V3 size;                 // along the normal, then half the gate's extent along its axes
     std::uint32_t link;
     float hit_fraction;  // of the link, in front of the line
     std::uint32_t next_checkpoint;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -16,7 +15,7 @@ struct TimelineRef {
 };
 
 struct Trigger {
-    std::array<float, 3> position = {};
+    qv_math::V3 position;
     float scale = 0;
     std::uint32_t name_crc = 0;
     std::string id;  // the trigger's name

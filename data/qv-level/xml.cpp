@@ -218,15 +218,15 @@ const Node* Node::child(std::string_view element) const {
     return found == children.end() ? nullptr : &*found;
 }
 
-std::optional<Matrix4x3> Node::matrix4x3() const {
-    Matrix4x3 matrix;
-    constexpr std::array row_names = {"Row0", "Row1", "Row2", "Row3"};
-    for (std::size_t i = 0; i < matrix.size(); ++i) {
+std::optional<qv_math::M4> Node::matrix4x3() const {
+    qv_math::M4 matrix;
+    constexpr const char* row_names[] = {"Row0", "Row1", "Row2", "Row3"};
+    for (std::size_t i = 0; i < 4; ++i) {
         const Node* row = child(row_names[i]);
         if (!row) return std::nullopt;
         const auto x = row->f32("X"), y = row->f32("Y"), z = row->f32("Z");
         if (!x || !y || !z) return std::nullopt;
-        matrix[i] = {*x, *y, *z};
+        matrix.rows[i] = {*x, *y, *z, matrix.rows[i].w};
     }
     return matrix;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <functional>
 #include <optional>
@@ -11,11 +10,10 @@
 #include <vector>
 
 #include "qv-level/read.hpp"
+#include "qv-math/matrix.hpp"
 
 // The XML of a level's files: elements and attributes. Text between tags means nothing there and is dropped.
 namespace qv_level::xml {
-
-using Matrix4x3 = std::array<std::array<float, 3>, 4>;  // the x, y and z axis, then the position
 
 struct Node {
     std::string name;
@@ -31,8 +29,8 @@ struct Node {
     std::optional<bool> bool_(std::string_view attribute) const;        // exactly "true" or "false"
     const Node* child(std::string_view element) const;
 
-    // From four child elements Row0 to Row3 with attributes X, Y and Z.
-    std::optional<Matrix4x3> matrix4x3() const;
+    // From four child elements Row0 to Row3 with attributes X, Y and Z: the x, y and z axis, then the position.
+    std::optional<qv_math::M4> matrix4x3() const;
 
     std::size_t count() const;                                       // of elements, with this one
     void walk(const std::function<void(const Node&)>& visit) const;  // parents come before their children

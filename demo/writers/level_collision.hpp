@@ -14,7 +14,7 @@ namespace demo {
 struct CollisionSubpart {
     std::vector<Point> vertices;
     std::vector<std::uint32_t> indices;  // three for each triangle
-    std::uint32_t material = 1;          // 1 road, 13 verge
+    std::uint32_t material = 1;          // 1 road, 10 earth, 13 what nothing drives on
     std::uint32_t filter_info = 9;       // who collides with it: 9 everything, 12 car bodies but not wheels
 
     // Adds a flat grid: `cells` × `cells` parallelograms of two triangles each, from `corner` along `side` and

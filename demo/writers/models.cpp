@@ -2,6 +2,7 @@
 
 #include <map>
 #include <stdexcept>
+#include <utility>
 
 #include "writers/name_crc.hpp"
 
@@ -47,7 +48,10 @@ Buffer buffer_of(const std::vector<ModelPart>& parts, VertexFields fields) {
         if (part.vertices.size() > 0x10000)
             throw std::length_error(part.material + ": more vertices than 16 bits count");
         buffer.first_index.push_back(static_cast<std::uint32_t>(buffer.data.size() / 2));
-        for (const std::uint16_t index : part.indices) buffer.data.u16(index);
+        // The game's front faces run clockwise.
+        std::vector<std::uint16_t> indices = part.indices;
+        for (std::size_t i = 0; i + 2 < indices.size(); i += 3) std::swap(indices[i + 1], indices[i + 2]);
+        for (const std::uint16_t index : indices) buffer.data.u16(index);
     }
     buffer.data.align(4);
     for (const ModelPart& part : parts) {
@@ -62,28 +66,60 @@ Buffer buffer_of(const std::vector<ModelPart>& parts, VertexFields fields) {
     return buffer;
 }
 
+// A part as a member of a render pass.
+struct Member {
+    std::size_t part;
+    std::string material;
+};
+using PassMembers = std::map<std::string, std::vector<Member>>;  // by the name of the pass
+
+// For each group its passes.
+std::vector<PassMembers> members_of(const std::vector<ModelPart>& parts) {
+    std::vector<PassMembers> groups(1);
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        const ModelPart& part = parts[i];
+        if (part.group >= groups.size()) groups.resize(part.group + 1);
+        groups[part.group][part.pass].push_back({i, part.material});
+        for (const auto& [pass, material] : part.further_passes) groups[part.group][pass].push_back({i, material});
+    }
+    return groups;
+}
+
 // Where the sections behind the root block lie, counted from it.
 struct Layout {
     static std::uint32_t aligned(std::uint32_t offset) { return (offset + 15) / 16 * 16; }
-    Layout(std::uint32_t parts, std::uint32_t pass_count)
-        : members(passes + 36 * pass_count),
-          indices(aligned(members + 32 * parts)),
+    Layout(std::uint32_t parts, std::uint32_t groups, std::uint32_t pass_count, std::uint32_t member_count)
+        : passes(bounds + 64 * groups),
+          members(passes + 36 * pass_count),
+          indices(aligned(members + 32 * member_count)),
           streams(indices + 16 * parts),
           nodes(aligned(streams + 28 * parts)),
           bindings(nodes + 80 * parts),
           end(bindings + 16 * parts) {}
 
     static constexpr std::uint32_t bounds = 48;
-    static constexpr std::uint32_t passes = bounds + 64;
-    std::uint32_t members, indices, streams, nodes, bindings, end;
+    std::uint32_t passes, members, indices, streams, nodes, bindings, end;
 };
+
+void append_bound(ByteBuilder& out, const Box& box, std::size_t pass_count, std::uint32_t passes) {
+    out.u32(static_cast<std::uint32_t>(pass_count)).u32(passes).fill(8);
+    append_sphere(out, box);
+    append(out, box.low);
+    out.f32(0);
+    append(out, box.high);
+    out.f32(0);
+}
 
 // Everything but the buffer.
 ByteBuilder describe(const std::vector<ModelPart>& parts, VertexFields fields, const Buffer& buffer) {
     const auto count = static_cast<std::uint32_t>(parts.size());
-    std::map<std::string, std::vector<std::uint32_t>> parts_of_pass;
-    for (std::uint32_t i = 0; i < count; ++i) parts_of_pass[parts[i].pass].push_back(i);
-    const Layout at(count, static_cast<std::uint32_t>(parts_of_pass.size()));
+    const std::vector<PassMembers> groups = members_of(parts);
+    std::uint32_t pass_count = 0, member_count = 0;
+    for (const PassMembers& passes : groups) {
+        pass_count += static_cast<std::uint32_t>(passes.size());
+        for (const auto& [pass, members] : passes) member_count += static_cast<std::uint32_t>(members.size());
+    }
+    const Layout at(count, static_cast<std::uint32_t>(groups.size()), pass_count, member_count);
 
     ByteBuilder out;
     out.u32(0x00080001).u32(16).fill(16);
@@ -95,27 +131,33 @@ ByteBuilder describe(const std::vector<ModelPart>& parts, VertexFields fields, c
     const std::size_t root = out.size();
     const auto fill_up_to = [&](std::uint32_t offset) { out.fill(root + offset - out.size()); };
 
-    out.u32(1).u32(at.bounds).u32(count).u32(at.indices).u32(count).u32(at.streams).u32(0).u32(0);
+    const auto group_count = static_cast<std::uint32_t>(groups.size());
+    out.u32(group_count).u32(at.bounds).u32(count).u32(at.indices).u32(count).u32(at.streams).u32(0).u32(0);
     fill_up_to(at.bounds);
-    std::vector<const ModelPart*> all;
-    for (const ModelPart& part : parts) all.push_back(&part);
-    const Box whole = box_around(all);
-    out.u32(static_cast<std::uint32_t>(parts_of_pass.size())).u32(at.passes).fill(8);
-    append_sphere(out, whole);
-    append(out, whole.low);
-    out.f32(0);
-    append(out, whole.high);
-    out.f32(0);
-
-    std::uint32_t members = at.members;
-    for (const auto& [pass, indices] : parts_of_pass) {
-        const auto member_count = static_cast<std::uint32_t>(indices.size());
-        out.u32(members).u32(0).u32(0xFFFFFFFF).u32(member_count).fill(12).u32(name_crc(pass)).u32(0);
-        members += 32 * member_count;
+    std::uint32_t passes_at = at.passes;
+    for (std::uint32_t group = 0; group < group_count; ++group) {
+        std::vector<const ModelPart*> own;
+        for (const ModelPart& part : parts) {
+            if (part.group == group) own.push_back(&part);
+        }
+        append_bound(out, own.empty() ? Box{} : box_around(own), groups[group].size(), passes_at);
+        passes_at += 36 * static_cast<std::uint32_t>(groups[group].size());
     }
-    for (const auto& [pass, indices] : parts_of_pass) {
-        for (const std::uint32_t i : indices)
-            out.fill(8).u32(at.nodes + 80 * i).u32(0).u32(0).u32(models::material_hash(parts[i].material)).fill(8);
+    std::uint32_t members_at = at.members;
+    for (const PassMembers& passes : groups) {
+        for (const auto& [pass, members] : passes) {
+            const auto size = static_cast<std::uint32_t>(members.size());
+            out.u32(members_at).u32(0).u32(0xFFFFFFFF).u32(size).fill(12).u32(name_crc(pass)).u32(0);
+            members_at += 32 * size;
+        }
+    }
+    for (const PassMembers& passes : groups) {
+        for (const auto& [pass, members] : passes) {
+            for (const auto& [part, material] : members) {
+                const std::uint32_t node = at.nodes + 80 * static_cast<std::uint32_t>(part);
+                out.fill(8).u32(node).u32(0).u32(0).u32(models::material_hash(material)).fill(8);
+            }
+        }
     }
 
     fill_up_to(at.indices);

@@ -16,12 +16,20 @@ struct ModelVertex {
     std::array<float, 2> texture = {};  // place in the texture: 0, 0 is its upper left corner
 };
 
-// What is drawn at once, in one material.
+// A render pass, and the material in which a part is drawn there.
+struct ModelPass {
+    std::string pass;
+    std::string material;
+};
+
+// What is drawn at once.
 struct ModelPart {
     std::string material;
-    std::string pass = "opaque";  // the render pass it is drawn in
+    std::string pass = "opaque";
     std::vector<ModelVertex> vertices = {};
-    std::vector<std::uint16_t> indices = {};  // three for each triangle
+    std::vector<std::uint16_t> indices = {};     // three for each triangle, anti-clockwise for who looks at its front
+    std::vector<ModelPass> further_passes = {};  // where the same triangles are drawn again, such as their shadows
+    std::uint32_t group = 0;                     // levels are drawn with group 0 alone from farther away
 
     // Adds a flat piece: from `corner` along `side` and `other_side`, its front where side × other_side points. The
     // texture fills it `repeat` times along each of them.

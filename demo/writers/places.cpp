@@ -12,8 +12,8 @@ void add_sector(ByteBuilder& out, const Sector& sector, std::uint32_t first_text
     constexpr std::size_t name_room = 64, light_rigs = 16, rig_size = 24;
     if (sector.name.size() > name_room) throw std::length_error(sector.name + " is too long for a sector");
     out.text(sector.name).fill(name_room - sector.name.size()).fill(12);
-    for (int use = 0; use < 2; ++use) {  // to find out who is in it, and what is seen of it
-        for (const auto& [x, z] : sector.corners) out.f32(x).f32(z);
+    for (const Corners& corners : {sector.corners, sector.extent.value_or(sector.corners)}) {
+        for (const auto& [x, z] : corners) out.f32(x).f32(z);
     }
     out.u32(first_texture).u32(static_cast<std::uint32_t>(sector.textures.size()));
     out.u32(1).u32(1).fill(8).u32(sector.models).u32(0);
@@ -30,7 +30,7 @@ Bytes entities(const std::vector<Place>& places) {
         out.nul_text(place.name).u32(64);
         append(out, place.position);
         append(out, ahead);
-        append(out, right_of(place.heading));
+        append(out, left_of(place.heading));
         append(out, {0, 1, 0});
         append(out, ahead);
         out.f32(place.order);

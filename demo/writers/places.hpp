@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -21,13 +22,14 @@ Bytes entities(const std::vector<Place>& places);
 
 using Corners = std::array<std::array<float, 2>, 4>;  // x and z, around the ground
 
-// A piece of the level that is drawn as a whole. "q1" has the models "q1_rig0l.model" for close by and
-// "q1_rig0md.model" for far away.
+// A piece of the level that is drawn as a whole. "q1" has the models "q1_rig0md.model", whose first group is for middle
+// distances and is joined by the others close by, and "q1_rig0l.model" for far away.
 struct Sector {
-    std::string name;  // "q" and a number
-    Corners corners;
+    std::string name;                     // "q" and a number
+    Corners corners;                      // who is within them is in the sector
     std::vector<std::uint32_t> textures;  // numbers of stream textures
     std::uint32_t models = 2;             // under the level's only light rig
+    std::optional<Corners> extent = {};   // around what is drawn; none when nothing reaches out of the sector
 };
 Bytes sector_info(const std::vector<Sector>& sectors, std::uint32_t texture_count);
 

@@ -6,26 +6,35 @@
 
 namespace demo {
 
-Point ahead_of(float heading) {
-    return {std::sin(heading), 0, std::cos(heading)};
+Point ahead_of(float heading, float slope) {
+    return {std::cos(slope) * std::sin(heading), std::sin(slope), std::cos(slope) * std::cos(heading)};
+}
+
+Point left_of(float heading) {
+    return {std::cos(heading), 0, -std::sin(heading)};
 }
 
 Point right_of(float heading) {
-    return {std::cos(heading), 0, -std::sin(heading)};
+    return -1.f * left_of(heading);
 }
 
 namespace route {
 
 namespace {
 
-// The unit vector on the right of the way from a to b, seen from above.
-Point right_of_way(Point a, Point b) {
-    return right_of(std::atan2(b[0] - a[0], b[2] - a[2]));
+Point unit(const Point& vector) {
+    return (1 / length(vector)) * vector;
 }
 
-// A turn around the y axis as a quaternion.
-ByteBuilder& add_heading(ByteBuilder& out, float heading) {
-    return out.f32(0).f32(std::sin(heading / 2)).f32(0).f32(std::cos(heading / 2));
+// The turn, as a quaternion, after which z looks along the road and x to the left of it: first up the slope, then
+// round to the heading.
+ByteBuilder& add_orientation(ByteBuilder& out, float heading, float slope) {
+    const float turn_sine = std::sin(heading / 2), turn_cosine = std::cos(heading / 2);
+    const float nod_sine = -std::sin(slope / 2), nod_cosine = std::cos(slope / 2);
+    return out.f32(turn_cosine * nod_sine)
+        .f32(turn_sine * nod_cosine)
+        .f32(-turn_sine * nod_sine)
+        .f32(turn_cosine * nod_cosine);
 }
 
 // One index in a list with room for four.
@@ -34,7 +43,7 @@ ByteBuilder& add_index(ByteBuilder& out, std::uint32_t index) {
 }
 
 void add_node(ByteBuilder& out, const RoadNode& node, std::uint32_t link_in, std::uint32_t link_out) {
-    add_heading(out, node.heading);
+    add_orientation(out, node.heading, node.slope);
     append(out, node.position).u32(0);
     add_index(out, link_in);
     add_index(out, link_out);
@@ -52,12 +61,13 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     // Cars drive on and above the road; their height counts when they are looked for.
     constexpr float depth_below = 5, height_above = 20;
 
+    // The file's "left" edge is the one at a node's negative x axis.
     const auto corner = [](const RoadNode& node, float side) {
-        return node.position + side * node.width / 2 * right_of(node.heading);
+        return node.position + side * node.width / 2 * left_of(node.heading);
     };
     const Point corners[] = {corner(link.start, -1), corner(link.start, 1), corner(link.end, -1), corner(link.end, 1)};
-    const auto& [start_left, start_right, end_left, end_right] = corners;
-    Box box = {start_left, start_left};
+    const auto& [start_low, start_high, end_low, end_high] = corners;
+    Box box = {start_low, start_low};
     for (const Point& point : corners) box.include(point);
     box.low[1] -= depth_below;
     box.high[1] += height_above;
@@ -68,14 +78,15 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     append(out, box.low).u32(0);
     append(out, box.high).u32(0);
     out.fill(8);
-    const Point way = {link.end.position[0] - link.start.position[0], 0, link.end.position[2] - link.start.position[2]};
-    add_heading(out, std::atan2(way[0], way[2]));
-    append(out, ahead_of(link.start.heading)).u32(0);
-    append(out, -1.f * ahead_of(link.end.heading)).u32(0);
-    append(out, right_of_way(start_left, end_left)).u32(0);
-    append(out, -1.f * right_of_way(start_right, end_right)).u32(0);
+    const Point way = link.end.position - link.start.position;
+    const Point up = unit(cross(way, left_of(link.start.heading)));
+    add_orientation(out, std::atan2(way[0], way[2]), std::atan2(way[1], std::hypot(way[0], way[2])));
+    append(out, ahead_of(link.start.heading, link.start.slope)).u32(0);
+    append(out, -1.f * ahead_of(link.end.heading, link.end.slope)).u32(0);
+    append(out, unit(cross(up, end_low - start_low))).u32(0);
+    append(out, -1.f * unit(cross(up, end_high - start_high))).u32(0);
     out.fill(begin + 192 - out.size());
-    out.f32(length(end_left - start_left)).f32(length(end_right - start_right));
+    out.f32(length(end_low - start_low)).f32(length(end_high - start_high));
     out.f32(length(link.end.position - link.start.position)).u32(0);
     add_index(out, (link.number + link.count - 1) % link.count);
     add_index(out, (link.number + 1) % link.count);
@@ -132,7 +143,7 @@ Bytes network(const std::vector<RoadNode>& loop) {
         out.fill(12).f32(node.racing_fraction).fill(20).f32(node.respot_speed).fill(8);
     }
     out.fill(8 * loop.size());
-    return out.f32(1).f32(1).f32(1).u32(0).bytes;  // the section: open, and liked by all drivers
+    return out.f32(1).f32(0).f32(0).u32(0).bytes;  // the section is open, and there is none to prefer to it
 }
 
 Bytes link_origins(const std::vector<RoadNode>& loop) {
@@ -164,7 +175,7 @@ Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place) {
                                      .append(vector_chunk("Pos", position))
                                      .append(vector_chunk("Row0", ahead_of(node.heading)))
                                      .append(vector_chunk("Row1", {0, 1, 0}))
-                                     .append(vector_chunk("Row2", right_of(node.heading))));
+                                     .append(vector_chunk("Row2", left_of(node.heading))));
     const Bytes link = chunk(
         named("AILink").u32(name_crc("mLinkIndex")).u32(place.link).u32(name_crc("mHitFraction")).f32(place.fraction));
     const Bytes next_line =

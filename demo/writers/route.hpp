@@ -13,12 +13,14 @@ struct RoadNode {
     Point position;                // of the middle of the road
     float heading;                 // radians: 0 looks along z, a quarter turn along x
     float width;                   // m
-    float racing_fraction = 0.5f;  // where the racing line crosses, from 0 at the left edge to 1 at the right one
+    float racing_fraction = 0.5f;  // where the racing line crosses, from 0 at the right edge to 1 at the left one
     float respot_speed = 20;       // of a car that is put back on the road here
+    float slope = 0;               // radians: above 0 the road climbs
 };
 
-// Which way a heading looks, and what is on the right of it.
-Point ahead_of(float heading);
+// Which way a heading looks, and what a driver who looks there has on the left and on the right.
+Point ahead_of(float heading, float slope = 0);
+Point left_of(float heading);
 Point right_of(float heading);
 
 // A place on a loop of nodes.

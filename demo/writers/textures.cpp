@@ -5,9 +5,16 @@
 namespace demo {
 namespace {
 
-// In 16 bits: red in the top five, green in six, blue in five.
+// In 16 bits: red in the top five, green in six, blue in five. A grey stays grey, since eyes see a tint sooner than a
+// small difference in brightness: green then has the step that goes with the other two.
 std::uint16_t packed(const Colour& colour) {
-    return static_cast<std::uint16_t>((colour[0] >> 3) << 11 | (colour[1] >> 2) << 5 | colour[2] >> 3);
+    const auto [red, green, blue, alpha] = colour;
+    const auto nearest = [](int value, int from, int to) { return (2 * value * to + from) / (2 * from); };
+    constexpr int nearly_grey = 10;
+    const bool is_grey = std::max({red, green, blue}) - std::min({red, green, blue}) < nearly_grey;
+    const int red_step = nearest(is_grey ? green : red, 255, 31), blue_step = nearest(is_grey ? green : blue, 255, 31);
+    const int green_step = is_grey ? nearest(red_step, 31, 63) : nearest(green, 255, 63);
+    return static_cast<std::uint16_t>(red_step << 11 | green_step << 5 | blue_step);
 }
 
 using BlockPixels = std::array<Colour, 16>;

@@ -1,28 +1,16 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <cstdint>
+
+#include "qv-math/math.hpp"
 
 // Poses between two ticks, for drawing.
 namespace qv_game {
 
-struct Quat {
-    float x = 0, y = 0, z = 0, w = 1;
+using Transform = qv_math::Tf;
 
-    bool operator==(const Quat&) const = default;
-    Quat lerp(const Quat& to, float t) const;  // along the shorter arc
-};
-
-struct Transform {
-    Quat rotation;
-    std::array<float, 3> position{};  // m
-
-    bool operator==(const Transform&) const = default;
-    Transform lerp(const Transform& to, float t) const;
-};
-
-// The last two states of something that moves.
+// The last two states of something that moves. `lerp(from, to, t)` must mix two of them.
 template <class T>
 class StatePair {
 public:
@@ -40,7 +28,7 @@ public:
     // The state `alpha` of a tick after the latest push, where two pushes lie `span` ticks apart.
     T sample_span(std::uint32_t span, float alpha) const {
         const float t = (static_cast<float>(ticks_) + alpha) / static_cast<float>(std::max(span, 1u));
-        return previous_.lerp(current_, std::clamp(t, 0.0f, 1.0f));
+        return lerp(previous_, current_, std::clamp(t, 0.0f, 1.0f));
     }
 
 private:

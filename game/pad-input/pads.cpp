@@ -102,7 +102,10 @@ std::optional<RawEvent> native_event(const qv_gamepad::Event& event) {
             return RawEvent{RawKey::button(event.code), event.pad, 1};
         case EventKind::Released:
             return RawEvent{RawKey::button(event.code), event.pad, 0};
-        case EventKind::ButtonValue:
+        case EventKind::ButtonValue:  // of a trigger, which may be a plain button
+            if (event.code >> 16 == std::to_underlying(qv_gamepad::InputKind::Button))
+                return RawEvent{RawKey::button(event.code), event.pad, event.value};
+            [[fallthrough]];
         case EventKind::AxisValue:
             return RawEvent{RawKey::axis(event.code), event.pad, event.value};
         default:
@@ -152,22 +155,21 @@ std::vector<RawEvent> std_events(const qv_gamepad::Event& event) {
     return events;
 }
 
-Pumped pump_full(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input,
-                 const std::function<bool(std::uint32_t pad)>& is_routed) {
+Pumped pump_full(qv_gamepad::Gamepads& gamepads) {
     Pumped pumped;
     for (const auto& event : gamepads.take_events()) {
         if (const auto native = native_event(event)) pumped.native.push_back(*native);
         if (event.kind == EventKind::Connected) pumped.connected.push_back(event.pad);
         if (event.kind == EventKind::Disconnected) pumped.disconnected.push_back(event.pad);
         for (auto& standard : std_events(event)) pumped.standard.push_back(std::move(standard));
-        if (is_routed(event.pad)) continue;
-        for (const auto& change : translate(event)) input.push(change);
     }
     return pumped;
 }
 
 void pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input) {
-    pump_full(gamepads, input, [](std::uint32_t) { return false; });
+    for (const auto& event : gamepads.take_events()) {
+        for (const auto& change : translate(event)) input.push(change);
+    }
 }
 
 }  // namespace qv_pad

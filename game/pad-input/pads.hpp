@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <vector>
 
 #include "qv-engine/input.hpp"
@@ -24,10 +23,8 @@ struct Pumped {
     std::vector<std::uint32_t> connected, disconnected;
 };
 
-// Takes all events that wait. Those of pads that pass the route test stay out of the input: their owner plays them
-// into it through a binding profile.
-Pumped pump_full(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input,
-                 const std::function<bool(std::uint32_t pad)>& is_routed);
+// Both take all events that wait: as raw events, or into the states of standard pads.
+Pumped pump_full(qv_gamepad::Gamepads& gamepads);
 void pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input);
 
 }  // namespace qv_pad

@@ -26,6 +26,7 @@ constexpr std::array<ActionNames, action_count> action_names{{
     {"handbrake", "Handbrake"},
     {"rewind", "Rewind"},
     {"respawn", "Respawn"},
+    {"next_camera", "Next camera"},
     {"look_back", "Look back"},
     {"pause", "Pause"},
     {"menu_up", "Menu up"},
@@ -54,9 +55,13 @@ std::optional<std::vector<Source>> parse_sources(std::string_view text) {
     return sources;
 }
 
-// A button and an axis of the same number are one physical control: a trigger that also clicks.
-RawKey twin_of(const RawKey& key) {
-    return key.kind == RawKey::Kind::Button ? RawKey::axis(key.number) : RawKey::button(key.number);
+using Bindings = std::span<const std::pair<Action, std::string_view>>;
+
+Profile made_of(std::string name, Bindings bindings) {
+    Profile profile;
+    profile.name = std::move(name);
+    for (const auto& [action, sources] : bindings) profile.set(action, parse_sources(sources).value());
+    return profile;
 }
 
 }  // namespace
@@ -153,30 +158,47 @@ std::string Profile::to_text() const {
 }
 
 const Profile& Profile::default_standard() {
-    static const Profile standard = [] {
-        static constexpr std::pair<Action, std::string_view> bindings[] = {
-            {Action::Throttle, "axis:5:+, btn:0"},  // right trigger, south button
-            {Action::Brake, "axis:4:+, btn:1"},     // left trigger, east button
-            {Action::SteerLeft, "axis:0:-, btn:12"},
-            {Action::SteerRight, "axis:0:+, btn:13"},
-            {Action::Handbrake, "btn:2"},
-            {Action::Rewind, "btn:3"},
-            {Action::Respawn, "btn:6"},
-            {Action::LookBack, "btn:9"},
-            {Action::Pause, "btn:7"},
-            {Action::MenuUp, "btn:10, axis:1:+"},
-            {Action::MenuDown, "btn:11, axis:1:-"},
-            {Action::MenuLeft, "btn:12, axis:0:-"},
-            {Action::MenuRight, "btn:13, axis:0:+"},
-            {Action::MenuAccept, "btn:0"},
-            {Action::MenuBack, "btn:1"},
-        };
-        Profile profile;
-        profile.name = "Standard";
-        for (const auto& [action, sources] : bindings) profile.set(action, parse_sources(sources).value());
-        return profile;
-    }();
+    static constexpr std::pair<Action, std::string_view> bindings[] = {
+        {Action::Throttle, "axis:5:+, btn:0"},  // right trigger, south button
+        {Action::Brake, "axis:4:+, btn:1"},     // left trigger, east button
+        {Action::SteerLeft, "axis:0:-, btn:12"},
+        {Action::SteerRight, "axis:0:+, btn:13"},
+        {Action::Handbrake, "btn:2"},
+        {Action::Rewind, "btn:3"},
+        {Action::Respawn, "btn:6"},
+        {Action::LookBack, "btn:9"},
+        {Action::Pause, "btn:7"},
+        {Action::MenuUp, "btn:10, axis:1:+"},
+        {Action::MenuDown, "btn:11, axis:1:-"},
+        {Action::MenuLeft, "btn:12, axis:0:-"},
+        {Action::MenuRight, "btn:13, axis:0:+"},
+        {Action::MenuAccept, "btn:0"},
+        {Action::MenuBack, "btn:1"},
+        {Action::NextCamera, "btn:5"},
+    };
+    static const Profile standard = made_of("Standard", bindings);
     return standard;
+}
+
+const Profile& Profile::default_keyboard() {
+    static constexpr std::pair<Action, std::string_view> bindings[] = {
+        {Action::Throttle, "key:KeyW, key:ArrowUp"},
+        {Action::Brake, "key:KeyS, key:ArrowDown"},
+        {Action::SteerLeft, "key:KeyA, key:ArrowLeft"},
+        {Action::SteerRight, "key:KeyD, key:ArrowRight"},
+        {Action::Handbrake, "key:Space"},
+        {Action::Rewind, "key:KeyR"},
+        {Action::Respawn, "key:KeyT"},
+        {Action::MenuUp, "key:KeyW, key:ArrowUp"},
+        {Action::MenuDown, "key:KeyS, key:ArrowDown"},
+        {Action::MenuLeft, "key:KeyA, key:ArrowLeft"},
+        {Action::MenuRight, "key:KeyD, key:ArrowRight"},
+        {Action::MenuAccept, "key:Enter, key:Space, key:NumpadEnter"},
+        {Action::MenuBack, "key:Escape"},
+        {Action::NextCamera, "key:KeyC"},
+    };
+    static const Profile keyboard = made_of("Keyboard", bindings);
+    return keyboard;
 }
 
 std::string PadInfo::key() const {
@@ -218,7 +240,14 @@ PadDrive PadTracker::drive(std::uint32_t pad, const Profile& profile) const {
             .rewind = pressed(pad, profile, Action::Rewind),
             .respawn = pressed(pad, profile, Action::Respawn),
             .look_back = pressed(pad, profile, Action::LookBack),
-            .pause = pressed(pad, profile, Action::Pause)};
+            .pause = pressed(pad, profile, Action::Pause),
+            .next_camera = pressed(pad, profile, Action::NextCamera)};
+}
+
+std::vector<RawEvent> PadTracker::levels() const {
+    std::vector<RawEvent> events;
+    for (const auto& [control, level] : levels_) events.push_back({control.second, control.first, level});
+    return events;
 }
 
 std::vector<Key> Nav::poll(const PadTracker& tracker, std::uint32_t pad, const Profile& profile) {
@@ -233,9 +262,13 @@ std::vector<Key> Nav::poll(const PadTracker& tracker, std::uint32_t pad, const P
     return newly_pressed;
 }
 
-Learner::Learner(std::uint32_t pad, std::string profile_name, std::vector<Action> order)
+Learner::Learner(std::uint32_t pad, std::string profile_name, std::vector<Action> order,
+                 const std::vector<RawEvent>& levels)
     : pad_(pad), order_(std::move(order)) {
     profile_.name = std::move(profile_name);
+    for (const RawEvent& event : levels) {
+        if (event.pad == pad_ && event.key.kind == RawKey::Kind::Axis) rests_[event.key.number] = event.value;
+    }
 }
 
 std::optional<Action> Learner::awaited() const {
@@ -256,19 +289,12 @@ void Learner::feed(const RawEvent& event) {
         held_.erase(event.key);
         return;
     }
-    const bool already_bound = is_held(event.key);
+    const bool was_at_rest = held_.empty();
     held_.insert(event.key);
-    if (already_bound) return;
+    if (!was_at_rest) return;
 
-    const auto earlier = profile_.get(*action);
-    std::vector<Source> sources(earlier.begin(), earlier.end());
-    sources.push_back(*source);
-    profile_.set(*action, std::move(sources));
+    profile_.set(*action, {*source});
     ++step_;
-}
-
-bool Learner::is_held(const RawKey& key) const {
-    return held_.contains(key) || (key.kind != RawKey::Kind::Keyboard && held_.contains(twin_of(key)));
 }
 
 std::optional<Source> Learner::pressed_source(const RawEvent& event) {
@@ -276,9 +302,8 @@ std::optional<Source> Learner::pressed_source(const RawEvent& event) {
         if (event.value < pressed_level) return {};
         return Source{event.key};
     }
-    // The first value that an axis reports is its rest, unless it is a full press: a d-pad jumps there at once.
-    const bool is_full_press = std::abs(event.value) == 1;
-    const float rest = rests_.try_emplace(event.key.number, is_full_press ? 0 : event.value).first->second;
+    // Pedals rest at either end of their axis. One whose level is not known yet reports it just before it first moves.
+    const float rest = rests_.try_emplace(event.key.number, event.value).first->second;
     const float distance = event.value - rest;
     if (std::abs(distance) < bind_distance) return {};
     return Source{event.key, rest, distance > 0};

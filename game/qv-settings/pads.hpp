@@ -24,6 +24,7 @@ enum class Action : std::uint8_t {
     Handbrake,
     Rewind,
     Respawn,
+    NextCamera,
     LookBack,
     Pause,
     MenuUp,
@@ -33,7 +34,7 @@ enum class Action : std::uint8_t {
     MenuAccept,
     MenuBack,
 };
-inline constexpr std::size_t action_count = 15;
+inline constexpr std::size_t action_count = 16;
 
 namespace pads {
 std::string_view file_name(Action action);     // "steer_left"
@@ -92,6 +93,7 @@ public:
     std::string to_text() const;  // its lines in the settings file
 
     static const Profile& default_standard();  // for the numbering that all well-known pads share
+    static const Profile& default_keyboard();
 
 private:
     std::map<Action, std::vector<Source>> bindings_;
@@ -112,11 +114,11 @@ struct PadInfo {
     std::string key() const;  // names the model in the settings file
 };
 
-// The driving controls of one pad.
+// What a player does in a race, with any device.
 struct PadDrive {
     float steer = 0;  // -1 to 1, right positive
     float throttle = 0, brake = 0;
-    bool handbrake = false, rewind = false, respawn = false, look_back = false, pause = false;
+    bool handbrake = false, rewind = false, respawn = false, look_back = false, pause = false, next_camera = false;
 
     bool operator==(const PadDrive&) const = default;
 };
@@ -130,6 +132,7 @@ public:
     float action(std::uint32_t pad, const Profile& profile, Action action) const;  // 0 to 1
     bool pressed(std::uint32_t pad, const Profile& profile, Action action) const;
     PadDrive drive(std::uint32_t pad, const Profile& profile) const;
+    std::vector<RawEvent> levels() const;  // as if every control reported anew
 
 private:
     float level(std::uint32_t pad, const Source& source) const;
@@ -146,10 +149,13 @@ private:
     std::map<std::uint32_t, std::array<bool, menu_key_count>> held_;
 };
 
-// Builds a profile from a player who presses one control for each action in turn.
+// Builds a profile from a player who presses one control for each action in turn. Between two of them he lets go of
+// all.
 class Learner {
 public:
-    Learner(std::uint32_t pad, std::string profile_name, std::vector<Action> order);
+    // `levels` are those of the pad's controls now: what rests there is not pressed.
+    Learner(std::uint32_t pad, std::string profile_name, std::vector<Action> order,
+            const std::vector<RawEvent>& levels = {});
 
     void feed(const RawEvent& event);
     void skip();  // leaves the awaited action unbound
@@ -161,14 +167,13 @@ public:
 
 private:
     std::optional<Source> pressed_source(const RawEvent& event);
-    bool is_held(const RawKey& key) const;
 
     std::uint32_t pad_;
     std::vector<Action> order_;
     std::size_t step_ = 0;
     Profile profile_;
     std::map<std::uint32_t, float> rests_;  // by axis
-    std::set<RawKey> held_;                 // of controls that bound an action and are still down
+    std::set<RawKey> held_;                 // controls that are down
 };
 
 }  // namespace qv_settings

@@ -213,7 +213,8 @@ void SettingsScreen::accept_on_controller(std::size_t index) {
     const auto& pad = env_.pads[index];
     if (selected_ == RebindRow) {
         const auto actions = pads::all_actions();
-        capture_.emplace(Capture{pad.key(), Learner(pad.id, pad.name, {actions.begin(), actions.end()})});
+        capture_.emplace(
+            Capture{pad.key(), Learner(pad.id, pad.name, {actions.begin(), actions.end()}, levels_.levels())});
     } else if (selected_ == ResetRow) {
         settings_.clear_profile(pad.key());
         changed_ = true;
@@ -258,7 +259,10 @@ void SettingsScreen::change(int step) {
             break;
         case AdapterRow: {
             std::vector<Pref> choices{{Pref::Auto{}}};
-            for (const auto& adapter : env_.adapters) choices.push_back({Pref::Name{adapter.name}});
+            for (const auto& adapter : env_.adapters) {
+                const Pref choice{Pref::Name{adapter.name}};  // a GPU may be there under two systems
+                if (std::ranges::find(choices, choice) == choices.end()) choices.push_back(choice);
+            }
             settings_.adapter = neighbour(choices, settings_.adapter, step, std::equal_to{});
             break;
         }
@@ -287,6 +291,7 @@ void SettingsScreen::set_pads(std::vector<PadInfo> pads) {
 }
 
 void SettingsScreen::raw(const RawEvent& event) {
+    levels_.push(event);
     if (!capture_) return;
     capture_->learner.feed(event);
     if (!is_capturing()) finish_capture();

@@ -41,7 +41,7 @@ public:
     std::string title() const;
 
     void key(Key key);
-    void raw(const RawEvent& event);  // every control of every device, for the rebinding
+    void raw(const RawEvent& event);  // every control of every device, for the rebinding; also their levels at first
     void set_pads(std::vector<PadInfo> pads);
 
     // While it runs, the pads' controls are bound and must not move the menu.
@@ -83,6 +83,7 @@ private:
     std::variant<Main, Controllers, Controller> page_;
     std::size_t selected_ = 0;
     std::optional<Capture> capture_;
+    PadTracker levels_;
     bool changed_ = false;  // since the last save
     bool done_ = false;
 };

@@ -4,16 +4,10 @@
 
 #include "qv-base/fatal.hpp"
 #include "qv-render/full_screen.hpp"
+#include "qv-render/overlay.wgsl.hpp"
 
 namespace qv_render {
 namespace {
-
-constexpr const char* overlay_shader = R"(
-@group(0) @binding(0) var samp: sampler;
-@group(0) @binding(1) var layer: texture_2d<f32>;
-
-@fragment fn fs(in: Corner) -> @location(0) vec4f { return textureSampleLevel(layer, samp, in.uv, 0.0); }
-)";
 
 constexpr qv_gpu::BlendEquation keep_target{.source = qv_gpu::BlendFactor::Zero, .target = qv_gpu::BlendFactor::One};
 constexpr qv_gpu::Blend cover{.color = {.target = qv_gpu::BlendFactor::OneMinusSourceAlpha}, .alpha = keep_target};
@@ -23,7 +17,7 @@ constexpr qv_gpu::Blend add_light{.color = {.target = qv_gpu::BlendFactor::One},
 
 std::expected<Overlay, std::string> Overlay::create(const qv_gpu::Device& device, qv_gpu::TextureFormat target) {
     using namespace qv_gpu;
-    const auto shader = device.create_shader_module("overlay.wgsl", on_full_screen(overlay_shader));
+    const auto shader = device.create_shader_module("overlay.wgsl", on_full_screen(wgsl::overlay));
     if (!shader) return std::unexpected(shader.error().text);
 
     Overlay overlay;

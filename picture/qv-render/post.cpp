@@ -1,12 +1,13 @@
 #include "qv-render/post.hpp"
 
-#include <cmath>
+#include <numeric>
 #include <span>
 
 #include "qv-base/fatal.hpp"
+#include "qv-render/curves.hpp"
 #include "qv-render/full_screen.hpp"
 #include "qv-render/graph.hpp"
-#include "qv-render/post_shader.hpp"
+#include "qv-render/post.wgsl.hpp"
 
 namespace qv_render {
 namespace {
@@ -62,16 +63,12 @@ Uniforms post::lum_box(Pair direction) {
 
 Uniforms post::gaussian(Pair texel, Pair direction, float sigma) {
     constexpr int reach = 6;
-    const auto weight = [sigma](int tap) {
-        return sigma == 0 ? 1.0f : std::exp(-static_cast<float>(tap * tap) / (2 * sigma * sigma));
-    };
-    float sum = 0;
-    for (int tap = -reach; tap <= reach; ++tap) sum += weight(tap);
+    const auto weights = curves::gaussian_weights(sigma, -reach, reach);
+    const float sum = std::accumulate(weights.begin(), weights.end(), 0.0f);
     Uniforms uniforms;
-    for (int tap = -reach; tap <= reach; ++tap) {
-        const auto distance = static_cast<float>(tap);
-        uniforms.c[static_cast<std::size_t>(tap + reach)] = {distance * direction[0] * texel[0],
-                                                             distance * direction[1] * texel[1], weight(tap) / sum};
+    for (std::size_t i = 0; i < weights.size(); ++i) {
+        const auto distance = static_cast<float>(static_cast<int>(i) - reach);
+        uniforms.c[i] = {distance * direction[0] * texel[0], distance * direction[1] * texel[1], weights[i] / sum};
     }
     return uniforms;
 }
@@ -79,7 +76,7 @@ Uniforms post::gaussian(Pair texel, Pair direction, float sigma) {
 std::expected<PostChain, std::string> PostChain::create(const qv_gpu::Device& device) {
     using namespace qv_gpu;
     PostChain chain;
-    auto shader = device.create_shader_module("post.wgsl", on_full_screen(post_shader));
+    auto shader = device.create_shader_module("post.wgsl", on_full_screen(wgsl::post));
     if (!shader) return std::unexpected(shader.error().text);
     chain.shader_ = std::move(*shader);
 
@@ -126,31 +123,31 @@ void PostChain::run_stages(const Run& run, const Output* picture) {
             case PassId::DownHalf:
             case PassId::DownQuart:
             case PassId::DownEight:
-                draw(run, "fs_copy", {}, {.tex_a = read(0)}, target);
+                draw(run, PostPass::copy(), {}, {.tex_a = read(0)}, target);
                 break;
             case PassId::LogLum:
-                draw(run, "fs_log_lum", run.params.log_luminance.pack(), {.tex_a = read(0)}, target);
+                draw(run, PostPass::log_luminance, run.params.log_luminance.pack(), {.tex_a = read(0)}, target);
                 break;
             case PassId::LumBlur:
                 blur_luminance(run);
                 break;
             case PassId::ExpLum:
-                draw(run, "fs_exp_lum", run.params.adaptation.pack(), {.lum_a = read(0), .lum_b = read(1)}, target);
+                draw(run, PostPass::adaptation, run.params.adaptation.pack(), {.lum_a = read(0), .lum_b = read(1)},
+                     target);
                 break;
             case PassId::CopyLast:
                 run.encoder.copy_texture(run.targets.texture(stage.reads[0]), run.targets.texture(stage.writes));
                 break;
             case PassId::Bright:
-                draw(run, "fs_bright", run.params.bright.pack(), {.tex_a = read(0), .lum_a = read(1)}, target);
+                draw(run, PostPass::bright, run.params.bright.pack(), {.tex_a = read(0), .lum_a = read(1)}, target);
                 break;
             case PassId::Blur:
                 blur_bloom(run);
                 break;
             case PassId::ToneMap: {
                 const auto& tone = run.params.tone;
-                draw(run, "fs_tonemap", tone.pack(), {.tex_a = read(0), .tex_b = read(2), .lum_a = read(1)},
-                     run.params.grade ? target : *picture,
-                     {.filmic = tone.filmic, .bloom = tone.bloom_power.has_value(), .gamma = tone.gamma});
+                draw(run, PostPass::tone_map(tone), tone.pack(), {.tex_a = read(0), .tex_b = read(2), .lum_a = read(1)},
+                     run.params.grade ? target : *picture);
                 if (run.params.grade) grade(run, *run.params.grade, *picture);
                 break;
             }
@@ -161,8 +158,8 @@ void PostChain::run_stages(const Run& run, const Output* picture) {
 void PostChain::blur_luminance(const Run& run) {
     using enum TargetId;
     for (std::uint32_t i = 0; i < run.params.luminance_blurs; ++i) {
-        draw(run, "fs_lum_box", post::lum_box(along_x), {.lum_a = &run.targets.view(AlZero)}, run.to(AlTwo));
-        draw(run, "fs_lum_box", post::lum_box(along_y), {.lum_a = &run.targets.view(AlTwo)}, run.to(AlZero));
+        draw(run, PostPass::luminance_box, post::lum_box(along_x), {.lum_a = &run.targets.view(AlZero)}, run.to(AlTwo));
+        draw(run, PostPass::luminance_box, post::lum_box(along_y), {.lum_a = &run.targets.view(AlTwo)}, run.to(AlZero));
     }
 }
 
@@ -171,7 +168,7 @@ void PostChain::blur_bloom(const Run& run) {
     const auto& bloom = run.targets.texture(EightScreenHdr1);
     const Pair texel{1 / static_cast<float>(bloom.width()), 1 / static_cast<float>(bloom.height())};
     const auto blur = [&](Pair direction, TargetId from, TargetId to) {
-        draw(run, "fs_gauss", post::gaussian(texel, direction, run.params.bloom_sigma),
+        draw(run, PostPass::gaussian, post::gaussian(texel, direction, run.params.bloom_sigma),
              {.tex_a = &run.targets.view(from)}, run.to(to));
     };
     for (std::uint32_t i = 0; i < run.params.bloom_blurs; ++i) {
@@ -183,36 +180,39 @@ void PostChain::blur_bloom(const Run& run) {
 void PostChain::grade(const Run& run, const Grade& grade, Output picture) {
     const qv_gpu::TextureView* cube = nullptr;
     if (cubes_) {
-        draw(run, "fs_cube_blend", grade.pack_blend(), {.tex_a = &cubes_->first, .tex_b = &cubes_->second},
+        draw(run, PostPass::cube_blend, grade.pack_blend(), {.tex_a = &cubes_->first, .tex_b = &cubes_->second},
              run.to(TargetId::ColorCube));
         cube = &run.targets.view(TargetId::ColorCube);
     }
-    draw(run, "fs_grade", grade.pack(), {.tex_a = &run.targets.view(TargetId::FullScreenPingPong), .tex_b = cube},
+    draw(run, PostPass::grade, grade.pack(), {.tex_a = &run.targets.view(TargetId::FullScreenPingPong), .tex_b = cube},
          picture);
 }
 
-void PostChain::draw(const Run& run, const char* entry, const Uniforms& uniforms, const Inputs& inputs, Output output,
-                     PassVariant variant) {
+void PostChain::draw(const qv_gpu::Device& device, qv_gpu::CommandEncoder& encoder, const PostPass& post_pass,
+                     const Uniforms& uniforms, const PassInputs& inputs, const qv_gpu::TextureView& output,
+                     TextureFormat format) {
+    const char* entry = post_pass.entry;
     const auto or_dummy = [](const qv_gpu::TextureView* view, const qv_gpu::Texture& dummy) {
         return view ? view : &dummy.view();
     };
     const auto buffer =
-        run.device.create_buffer({.label = entry, .usage = qv_gpu::BufferUsage::Uniform, .contents = uniforms.bytes()});
-    const auto group = run.device.create_bind_group(entry, group_layout_,
-                                                    {{0, &buffer},
-                                                     {1, &sampler_},
-                                                     {2, or_dummy(inputs.tex_a, no_colour_)},
-                                                     {3, or_dummy(inputs.tex_b, no_colour_)},
-                                                     {4, or_dummy(inputs.lum_a, no_luminance_)},
-                                                     {5, or_dummy(inputs.lum_b, no_luminance_)}});
-    auto pass = run.encoder.begin_pass({.label = entry, .colors = {{.view = output.view, .clear = qv_gpu::Color{}}}});
-    pass.set_pipeline(pipeline(run.device, entry, output.format, variant));
+        device.create_buffer({.label = entry, .usage = qv_gpu::BufferUsage::Uniform, .contents = uniforms.bytes()});
+    const auto group = device.create_bind_group(entry, group_layout_,
+                                                {{0, &buffer},
+                                                 {1, &sampler_},
+                                                 {2, or_dummy(inputs.tex_a, no_colour_)},
+                                                 {3, or_dummy(inputs.tex_b, no_colour_)},
+                                                 {4, or_dummy(inputs.lum_a, no_luminance_)},
+                                                 {5, or_dummy(inputs.lum_b, no_luminance_)}});
+    auto pass = encoder.begin_pass({.label = entry, .colors = {{.view = &output, .clear = qv_gpu::Color{}}}});
+    pass.set_pipeline(pipeline(device, post_pass, format));
     pass.set_bind_group(0, group);
     pass.draw(3);
 }
 
-const qv_gpu::RenderPipeline& PostChain::pipeline(const qv_gpu::Device& device, const char* entry, TextureFormat format,
-                                                  PassVariant variant) {
+const qv_gpu::RenderPipeline& PostChain::pipeline(const qv_gpu::Device& device, const PostPass& pass,
+                                                  TextureFormat format) {
+    const auto& [entry, variant] = pass;
     const std::tuple key{std::string_view(entry), format, variant};
     if (const auto found = pipelines_.find(key); found != pipelines_.end()) return found->second;
 

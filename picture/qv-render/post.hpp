@@ -99,6 +99,29 @@ struct PassVariant {
     auto operator<=>(const PassVariant&) const = default;
 };
 
+// One full-screen pass: a fragment entry of post.wgsl, and its switches.
+struct PostPass {
+    const char* entry;
+    PassVariant variant = {};
+
+    static PostPass copy(bool unpack = false) { return {"fs_copy", {.unpack = unpack}}; }  // out of the range 0 to 1
+    static PostPass tone_map(const Tone& tone) {
+        return {"fs_tonemap", {.filmic = tone.filmic, .bloom = tone.bloom_power.has_value(), .gamma = tone.gamma}};
+    }
+    static const PostPass gaussian, log_luminance, luminance_box, adaptation, bright, cube_blend, grade;
+};
+inline constexpr PostPass PostPass::gaussian{"fs_gauss"}, PostPass::log_luminance{"fs_log_lum"},
+    PostPass::luminance_box{"fs_lum_box"}, PostPass::adaptation{"fs_exp_lum"}, PostPass::bright{"fs_bright"},
+    PostPass::cube_blend{"fs_cube_blend"}, PostPass::grade{"fs_grade"};
+
+// The textures of a pass. What is missing is a black texel.
+struct PassInputs {
+    const qv_gpu::TextureView* tex_a = nullptr;
+    const qv_gpu::TextureView* tex_b = nullptr;
+    const qv_gpu::TextureView* lum_a = nullptr;
+    const qv_gpu::TextureView* lum_b = nullptr;
+};
+
 class PostChain {
 public:
     static std::expected<PostChain, std::string> create(const qv_gpu::Device& device);
@@ -117,13 +140,12 @@ public:
                                            const RenderTargets& targets, const PostParams& params,
                                            const qv_gpu::TextureView& output, qv_gpu::TextureFormat format);
 
+    // Records one pass by itself.
+    void draw(const qv_gpu::Device& device, qv_gpu::CommandEncoder& encoder, const PostPass& pass,
+              const Uniforms& uniforms, const PassInputs& inputs, const qv_gpu::TextureView& output,
+              qv_gpu::TextureFormat format);
+
 private:
-    struct Inputs {  // what is missing is a black texel
-        const qv_gpu::TextureView* tex_a = nullptr;
-        const qv_gpu::TextureView* tex_b = nullptr;
-        const qv_gpu::TextureView* lum_a = nullptr;
-        const qv_gpu::TextureView* lum_b = nullptr;
-    };
     struct Output {
         const qv_gpu::TextureView* view = nullptr;
         qv_gpu::TextureFormat format = qv_gpu::TextureFormat::None;
@@ -144,10 +166,11 @@ private:
     void blur_luminance(const Run& run);
     void blur_bloom(const Run& run);
     void grade(const Run& run, const Grade& grade, Output picture);
-    void draw(const Run& run, const char* entry, const Uniforms& uniforms, const Inputs& inputs, Output output,
-              PassVariant variant = {});
-    const qv_gpu::RenderPipeline& pipeline(const qv_gpu::Device& device, const char* entry,
-                                           qv_gpu::TextureFormat format, PassVariant variant);
+    void draw(const Run& run, const PostPass& pass, const Uniforms& uniforms, const PassInputs& inputs, Output output) {
+        draw(run.device, run.encoder, pass, uniforms, inputs, *output.view, output.format);
+    }
+    const qv_gpu::RenderPipeline& pipeline(const qv_gpu::Device& device, const PostPass& pass,
+                                           qv_gpu::TextureFormat format);
 
     qv_gpu::ShaderModule shader_;
     qv_gpu::BindGroupLayout group_layout_;

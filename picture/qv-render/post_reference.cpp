@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "qv-base/fatal.hpp"
+#include "qv-render/curves.hpp"
 #include "qv-render/post.hpp"
 
 namespace qv_render::post::reference {
@@ -21,16 +22,10 @@ float exposure_of(const Exposure& exposure, float adaptation) {
     return exposure.blend * (exposure.key * adaptation - 1) + 1;
 }
 
-float srgb(float value) {
-    const float linear = std::clamp(value, 0.0f, 1.0f);
-    return linear <= 0.0031308f ? 12.92f * linear : 1.055f * std::pow(linear, 1 / 2.4f) - 0.055f;
-}
-
 float tone_scale(const Tone& settings, float luminance) {
     if (!settings.filmic) return (1 + luminance / settings.white) / (1 + luminance);
     if (luminance <= 0) return 0;
-    const float curve = std::pow(luminance, settings.white);
-    return settings.filmic_scale * curve / (curve + settings.filmic_denominator) / luminance;
+    return curves::tone_curve(1, settings.filmic_scale, luminance, settings.white, settings.filmic_denominator);
 }
 
 }  // namespace
@@ -57,7 +52,7 @@ Rgb tonemap(const Tone& settings, const Rgb& colour, float adaptation, const Rgb
             const float glow = std::pow(bloom[i], *settings.bloom_power);
             mapped[i] = mapped[i] * (1 - std::clamp(glow, 0.0f, 1.0f)) + glow;
         }
-        if (settings.gamma) mapped[i] = srgb(mapped[i]);
+        if (settings.gamma) mapped[i] = curves::encode_srgb(mapped[i]);
     }
     return mapped;
 }

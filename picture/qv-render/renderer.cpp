@@ -43,12 +43,14 @@ std::expected<Renderer, std::string> Renderer::create(qv_gpu::Surface surface, c
 
     auto test_frame = TestFrame::create(*device, configuration->format);
     if (!test_frame) return std::unexpected(test_frame.error());
-    return Renderer(std::move(*device), std::move(surface), *configuration, std::move(*test_frame));
+    return Renderer(std::move(*device), Caps::probe(adapter), std::move(surface), *configuration,
+                    std::move(*test_frame));
 }
 
-Renderer::Renderer(qv_gpu::Device device, qv_gpu::Surface surface, const qv_gpu::SurfaceConfiguration& configuration,
-                   TestFrame test_frame)
+Renderer::Renderer(qv_gpu::Device device, const Caps& caps, qv_gpu::Surface surface,
+                   const qv_gpu::SurfaceConfiguration& configuration, TestFrame test_frame)
     : device_(std::move(device)),
+      caps_(caps),
       surface_(std::move(surface)),
       configuration_(configuration),
       test_frame_(std::move(test_frame)) {

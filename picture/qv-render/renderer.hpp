@@ -7,6 +7,7 @@
 #include <string>
 
 #include "qv-gpu/gpu.hpp"
+#include "qv-render/targets.hpp"
 #include "qv-render/test_frame.hpp"
 
 namespace qv_render {
@@ -42,13 +43,15 @@ public:
     qv_gpu::TextureFormat format() const { return configuration_.format; }
     std::uint32_t width() const { return configuration_.width; }
     std::uint32_t height() const { return configuration_.height; }
+    const Caps& caps() const { return caps_; }
 
 private:
-    Renderer(qv_gpu::Device device, qv_gpu::Surface surface, const qv_gpu::SurfaceConfiguration& configuration,
-             TestFrame test_frame);
+    Renderer(qv_gpu::Device device, const Caps& caps, qv_gpu::Surface surface,
+             const qv_gpu::SurfaceConfiguration& configuration, TestFrame test_frame);
     void configure();
 
     qv_gpu::Device device_;
+    Caps caps_;
     qv_gpu::Surface surface_;
     qv_gpu::SurfaceConfiguration configuration_;
     bool has_area_ = true;  // a minimised window has none; the surface keeps its size meanwhile

@@ -2,23 +2,17 @@
 
 #include <utility>
 
+#include "qv-render/triangle.wgsl.hpp"
+
 namespace qv_render {
 namespace {
 
 constexpr qv_gpu::TextureFormat depth_format = qv_gpu::TextureFormat::Depth32Float;
 
-constexpr const char* triangle_shader = R"(
-@vertex fn vs(@builtin(vertex_index) i: u32) -> @builtin(position) vec4f {
-    let corners = array(vec2f(0.0, 0.6), vec2f(-0.6, -0.6), vec2f(0.6, -0.6));
-    return vec4f(corners[i], 0.0, 1.0);
-}
-@fragment fn fs() -> @location(0) vec4f { return vec4f(0.95, 0.45, 0.1, 1.0); }
-)";
-
 }  // namespace
 
 std::expected<TestFrame, std::string> TestFrame::create(const qv_gpu::Device& device, qv_gpu::TextureFormat target) {
-    const auto shader = device.create_shader_module("triangle.wgsl", triangle_shader);
+    const auto shader = device.create_shader_module("triangle.wgsl", wgsl::triangle);
     if (!shader) return std::unexpected(shader.error().text);
     auto triangle = device.create_render_pipeline(
         {.label = "triangle",

@@ -41,8 +41,7 @@ void BodyAdapter::put(const V3& origin, const Quat& orientation) {
 }
 
 std::optional<qv_math::V3> BodyAdapter::cast(const V3& from, const V3& to) const {
-    constexpr std::uint32_t obstacle_probe = 14;  // collision layer
-    const auto hit = world_.cast_ray(from, to, obstacle_probe, id_);
+    const auto hit = world_.cast_ray(from, to, qv_physics::layer::obstacle_probe, id_);
     return hit ? std::optional(hit->point) : std::nullopt;
 }
 

@@ -9,6 +9,7 @@ namespace qv_driving {
 
 using qv_math::Aabb;
 using qv_physics::Body;
+namespace layer = qv_physics::layer;
 using qv_math::Quat;
 using qv_math::Tf;
 using qv_math::V3;
@@ -18,7 +19,6 @@ using qv_vehicle::WheelHits;
 
 namespace {
 
-constexpr std::uint32_t car_layer = 3, wheel_layer = 8;
 constexpr float car_gravity = 9.81f;  // m/s²: cars fall more gently than everything else
 
 Tf placement(const CarSpec& spec, const V3& origin, const Quat& orientation) {
@@ -39,7 +39,7 @@ qv_physics::BodyDesc describe(const CarSpec& spec, const V3& origin, const Quat&
         .restitution = 1,
         .linear_damping = spec.settings->chassis.linear_damping,
         .angular_damping = spec.settings->chassis.angular_damping,
-        .filter_info = car_layer,
+        .filter_info = layer::car,
         .ccd = true,
     };
 }
@@ -50,24 +50,50 @@ Car Car::spawn(World& world, CarSpec spec, const V3& position, const Quat& orien
     if (!spec.can_drive()) qv_base::fatal("a car without mass or inertia cannot drive");
     Car car(std::move(spec));
     car.body_ = world.add_body(describe(car.spec_, position, orientation));
-    car.phantom_ = world.add_phantom({}, wheel_layer, std::make_unique<qv_physics::RejectBody>(car.body_));
+    car.phantom_ = world.add_phantom({}, layer::ground_probe, std::make_unique<qv_physics::RejectBody>(car.body_));
     car.respawn(world, position, orientation);
     world.update_phantoms();
     return car;
 }
 
 void Car::respawn(World& world, const V3& position, const Quat& orientation) {
-    // The world freezes what falls out of it.
-    Body& body = world.body_mut(body_);
-    body.motion = qv_physics::MotionType::Dynamic;
-    body.inv_mass = 1 / spec_.mass;
-    body.inv_inertia = {1 / spec_.inertia.x, 1 / spec_.inertia.y, 1 / spec_.inertia.z};
-
+    thaw(world);
     center_of_mass_ = spec_.center_of_mass;
     world.set_transform(body_, placement(spec_, position, orientation));
     world.set_velocity(body_, {}, {});
     world.set_undo_gravity(body_, car_gravity);
     sim_.place(BodyAdapter(world, body_, center_of_mass_), spec_.wheel_centres);
+    world.set_phantom_aabb(phantom_, wheels_reach());
+    tell_listener(world);
+}
+
+// The world freezes what falls out of it.
+void Car::thaw(World& world) const {
+    Body& body = world.body_mut(body_);
+    body.motion = qv_physics::MotionType::Dynamic;
+    body.inv_mass = 1 / spec_.mass;
+    body.inv_inertia = {1 / spec_.inertia.x, 1 / spec_.inertia.y, 1 / spec_.inertia.z};
+}
+
+DrivingMoment Car::moment(const World& world) const {
+    const Body& body = world.body(body_);
+    return {.linear_velocity = body.linear_velocity,
+            .angular_velocity = body.angular_velocity,
+            .center_of_mass = center_of_mass_,
+            .gravity = body.undo_gravity,
+            .state = sim_,
+            .crash = sim_.crash ? std::optional(sim_.crash->state) : std::nullopt};
+}
+
+void Car::wind_back(World& world, const Tf& origin, const DrivingMoment& moment) {
+    thaw(world);
+    center_of_mass_ = moment.center_of_mass;
+    world.set_transform(body_, {origin.q, origin.apply(center_of_mass_)});
+    world.set_velocity(body_, moment.linear_velocity, moment.angular_velocity);
+    world.set_undo_gravity(body_, moment.gravity);
+    static_cast<qv_vehicle::VehicleState&>(sim_) = moment.state;
+    if (sim_.crash) sim_.crash->state = moment.crash.value_or(qv_vehicle::CrashState{});
+    sim_.contacts.clear();
     world.set_phantom_aabb(phantom_, wheels_reach());
     tell_listener(world);
 }
@@ -140,7 +166,7 @@ WheelHits Car::cast_suspension_rays(const World& world, const MaterialMap& mater
     WheelHits hits;
     for (std::size_t i = 0; i < hits.size(); ++i) {
         const qv_vehicle::SuspendedWheel& wheel = sim_.suspension.wheels[i];
-        const auto hit = world.cast_ray_among(near, wheel.ray_start, wheel.ray_end, wheel_layer);
+        const auto hit = world.cast_ray_among(near, wheel.ray_start, wheel.ray_end, layer::ground_probe);
         if (!hit) continue;
         const Body& ground = world.body(hit->body);
         hits[i] = qv_vehicle::WheelHit{
@@ -166,7 +192,8 @@ std::array<ClearanceRay, 4> Car::cast_clearance_rays(const World& world, const W
         ClearanceRay& ray = rays[i];
         ray.start = wheel.ray_end;
         ray.end = wheel.ray_end + wheel.ray_direction * reach;
-        if (const auto hit = world.cast_ray(ray.start, ray.end, wheel_layer, body_)) ray.fraction = hit->fraction;
+        if (const auto hit = world.cast_ray(ray.start, ray.end, layer::ground_probe, body_))
+            ray.fraction = hit->fraction;
     }
     return rays;
 }

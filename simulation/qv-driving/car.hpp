@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "qv-driving/car_spec.hpp"
@@ -24,6 +25,15 @@ struct CarStatus {
     qv_vehicle::RestEvent rest{};
 };
 
+// What a car did at one moment, all but its place: enough to let it drive on from there as it did then.
+struct DrivingMoment {
+    qv_physics::V3 linear_velocity, angular_velocity;
+    qv_physics::V3 center_of_mass;  // car frame
+    std::optional<float> gravity;   // m/s2, the car's own
+    qv_vehicle::VehicleState state;
+    std::optional<qv_vehicle::CrashState> crash;
+};
+
 // A car that drives in a world: its body there, and the vehicle model that moves it. The body stays in the world for as
 // long as the world lives.
 class Car {
@@ -41,6 +51,11 @@ public:
 
     // Puts the car there, at a standstill and in one piece.
     void respawn(qv_physics::World& world, const qv_math::V3& position, const qv_math::Quat& orientation);
+
+    // Note a moment, and put the car back to it with its origin where it was then. Winding back is no tick: the car's
+    // model stands still while its past is shown.
+    DrivingMoment moment(const qv_physics::World& world) const;
+    void wind_back(qv_physics::World& world, const qv_physics::Tf& origin, const DrivingMoment& moment);
 
     void enable_crash(std::shared_ptr<const qv_vehicle::CrashConfig> config);
 
@@ -63,6 +78,7 @@ private:
 
     CarStatus run(qv_physics::World& world, const CarControls& controls, const MaterialMap& materials,
                   qv_vehicle::CrashRandom* random);
+    void thaw(qv_physics::World& world) const;
     void take_contacts(const qv_physics::World& world);
     qv_vehicle::WheelHits cast_suspension_rays(const qv_physics::World& world, const MaterialMap& materials) const;
     std::array<qv_vehicle::ClearanceRay, 4> cast_clearance_rays(const qv_physics::World& world,
@@ -74,7 +90,7 @@ private:
     qv_vehicle::VehicleSim sim_;
     qv_physics::BodyId body_ = 0;
     qv_physics::PhantomId phantom_ = 0;               // knows what the wheels can meet
-    qv_math::V3 center_of_mass_;                   // car frame; a crash moves it
+    qv_math::V3 center_of_mass_;                      // car frame; a crash moves it
     std::shared_ptr<ChassisRecord> record_;           // shared with the contact listener, when there is one
     std::vector<qv_physics::ContactEvent> touching_;  // kept so that no tick allocates
 };

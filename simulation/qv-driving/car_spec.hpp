@@ -21,7 +21,7 @@ struct CarSpec {
     std::shared_ptr<const qv_vehicle::VehicleSettings> settings;
     std::optional<WheelCentres> wheel_centres;  // none: common ones
 
-    float mass = 0;                    // kg
+    float mass = 0;                 // kg
     qv_math::V3 center_of_mass;     // car frame
     qv_math::V3 inertia;            // kg m2, about the car's axes
     qv_math::V3 hull_half_extents;  // m

@@ -3,19 +3,16 @@
 namespace qv_driving {
 
 using qv_physics::MotionType;
+using qv_physics::PairClass;
 namespace hull_response = qv_vehicle::hull_response;
 
 namespace {
 
-bool is_loose_piece(int pair_class) {
-    return pair_class == 3 || pair_class == 4 || pair_class == 6;
-}
-
 // Scraping along what does not give way makes sparks; along bodies of power plays only heavy vehicles do.
-bool makes_sparks(int pair_class, float car_mass, MotionType other) {
+bool makes_sparks(PairClass pair, float car_mass, MotionType other) {
     constexpr float heavy = 2000;  // kg
-    return pair_class != 1 && !is_loose_piece(pair_class) && (pair_class != 10 || car_mass >= heavy) &&
-           other != MotionType::Dynamic;
+    return pair != PairClass::Vehicles && !is_loose_piece(pair) &&
+           (pair != PairClass::VehicleAndCustom || car_mass >= heavy) && other != MotionType::Dynamic;
 }
 
 }  // namespace
@@ -25,30 +22,30 @@ void ChassisListener::contact_added(qv_physics::ContactEvent& contact) {
     if (!car_is_a && contact.body_b != car_) return;
 
     const qv_math::V3 normal = car_is_a ? -contact.normal : contact.normal;
-    const int pair_class = contact.pair_class;
+    const PairClass pair = contact.pair_class;
 
-    const auto verdict = hull_response::filter(record_->car, pair_class, contact.position, normal);
+    const auto verdict = hull_response::filter(record_->car, pair, contact.position, normal);
     if (verdict == hull_response::Verdict::RefuseWhilePushed) ++record_->pushed_contacts;
     if (verdict != hull_response::Verdict::Keep) {
         contact.disabled = true;
         return;
     }
 
-    if (const auto surface = hull_response::surface(record_->car, pair_class, normal)) {
+    if (const auto surface = hull_response::surface(record_->car, pair, normal)) {
         // Mixed with themselves they keep their values, on the steps that the world counts in.
         contact.friction = qv_physics::contact::mix_friction(surface->friction, surface->friction);
         contact.restitution = qv_physics::contact::mix_restitution(surface->restitution, surface->restitution);
     }
 
     // Loose pieces fly out of a car's way and hardly slow it.
-    if (is_loose_piece(pair_class)) {
+    if (is_loose_piece(pair)) {
         (car_is_a ? contact.scale_a : contact.scale_b) = 0.1f;
         (car_is_a ? contact.scale_b : contact.scale_a) = 2000;
     }
 
     const float car_mass = car_is_a ? contact.mass_a : contact.mass_b;
     const MotionType other_motion = car_is_a ? contact.motion_b : contact.motion_a;
-    if (makes_sparks(pair_class, car_mass, other_motion) && record_->sparks.size() < ChassisRecord::max_sparks) {
+    if (makes_sparks(pair, car_mass, other_motion) && record_->sparks.size() < ChassisRecord::max_sparks) {
         record_->sparks.push_back({contact.position, normal, car_is_a ? contact.body_b : contact.body_a});
     }
 }

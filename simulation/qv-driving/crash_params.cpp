@@ -1,38 +1,21 @@
 #include "qv-driving/crash_params.hpp"
 
-#include "qv-base/text.hpp"
-#include "qv-driving/params_text.hpp"
+#include "qv-assets/params_table.hpp"
 
 namespace qv_driving {
 
-namespace {
-
-std::string_view unquoted(std::string_view name) {
-    while (name.starts_with('\'')) name.remove_prefix(1);
-    while (name.ends_with('\'')) name.remove_suffix(1);
-    return name;
-}
-
-}  // namespace
-
 std::optional<CrashText> CrashText::parse(std::string_view text) {
-    constexpr std::string_view folder = "/Vehicles/CrashState/Config/Generic/";
+    constexpr std::string_view folder = "Vehicles/CrashState/Config/Generic/";
     if (!text.contains(folder)) return {};
+    const auto params = qv_assets::params::parse(text, qv_assets::params::Lists::Decimal);
+    if (params.skipped + params.empty_values + params.bad_values + params.lex_errors > 0) return {};
 
     CrashText result;
-    std::string_view section;
-    for (std::string_view line : qv_base::lines(text)) {
-        if (line.starts_with(folder)) {
-            section = line.substr(folder.size());
-            while (section.ends_with(':')) section.remove_suffix(1);
-        } else if (line.starts_with('\t')) {
-            constexpr std::string_view equals = " = ";
-            const auto end = line.find(equals);
-            if (end == line.npos) return {};
-            const auto number = params_text::number(params_text::value_of(line.substr(end + equals.size())));
-            if (!number) return {};
-            result.values_[{std::string(section), std::string(unquoted(line.substr(1, end - 1)))}] = *number;
-        }
+    for (const auto& entry : params.entries) {
+        if (!entry.dir.starts_with(folder)) continue;
+        const auto number = qv_assets::params::number(entry.value);
+        if (!number) return {};
+        result.values_[{entry.dir.substr(folder.size()), entry.name}] = *number;
     }
     return result;
 }

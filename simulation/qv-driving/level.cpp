@@ -9,9 +9,8 @@ namespace {
 
 using qv_physics::BodyDesc;
 using qv_physics::MotionType;
+namespace layer = qv_physics::layer;
 
-constexpr std::uint32_t loose_layer = 2;
-constexpr std::uint32_t solid_layer = qv_physics::CollisionFilter::mesh_decides;
 constexpr float angular_damping = 0.05f;  // per second
 
 void add_mesh(Level& level, const MeshPack& pack, SurfaceMesh surface) {
@@ -21,7 +20,7 @@ void add_mesh(Level& level, const MeshPack& pack, SurfaceMesh surface) {
         .friction = pack.friction,
         .restitution = pack.restitution,
         .angular_damping = angular_damping,
-        .filter_info = solid_layer,
+        .filter_info = layer::environment,
     });
     level.meshes.push_back(body);
     level.materials.add(body, std::move(surface.materials));
@@ -43,7 +42,7 @@ void add_prop(Level& level, PropBody prop) {
         .friction = prop.friction,
         .restitution = prop.restitution,
         .angular_damping = angular_damping,
-        .filter_info = is_dynamic ? loose_layer : solid_layer,
+        .filter_info = is_dynamic ? layer::loose_prop : layer::environment,
     }));
 }
 

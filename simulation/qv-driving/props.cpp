@@ -11,9 +11,9 @@ namespace qv_driving {
 namespace {
 
 using hkx::reflect::Value;
-using qv_physics::Shape;
 using qv_math::Tf;
 using qv_math::V3;
+using qv_physics::Shape;
 using Triangle = qv_physics::Mesh::Triangle;
 
 // Built in place: g++ 12 suspects a finished shape that is moved into the optional.

@@ -12,9 +12,9 @@ namespace qv_physics {
 
 using BodyPair = std::pair<std::uint32_t, std::uint32_t>;  // the smaller id first
 
-// Finds the pairs of overlapping boxes by sweeping along three axes. Its owner takes the changes from `added` and
-// `removed` after each round of updates. A box that jumps past another may enter `added` and then `removed`, or the
-// other way round: `holds` tells what is true in the end.
+// Finds the pairs of overlapping boxes by sweeping along three axes (sweep and prune). Its owner takes the changes from
+// `added` and `removed` after each round of updates. A box that jumps past another may enter `added` and then
+// `removed`, or the other way round: `holds` tells what is true in the end.
 class Broadphase {
 public:
     void add(std::uint32_t id, const Aabb& box);

@@ -36,7 +36,8 @@ struct Core {
     }
 };
 
-// When the moving solid enters the obstacle; `starts_inside` tells that it was there from the beginning.
+// Conservative advancement: when the moving solid enters the obstacle; `starts_inside` tells that it was there from the
+// beginning.
 std::optional<Impact> advance(const gjk::Solid& moving, const Tf& start, const V3& motion, const gjk::Solid& obstacle,
                               const Tf& placement, bool& starts_inside) {
     // Nothing of the obstacle lies before the plane at its nearest point, so the solid may advance to that plane at

@@ -113,26 +113,6 @@ float mix_restitution(float a, float b) {
     return static_cast<float>(qv_base::to_int<std::int32_t>(steps) & 0xff) / 128.0f;
 }
 
-std::uint8_t pair_class(std::uint32_t layer_a, std::uint32_t layer_b) {
-    struct Meeting {
-        std::uint8_t a, b, pair_class;
-    };
-    static constexpr Meeting meetings[] = {
-        {2, 2, 13},   {2, 5, 3},   {2, 9, 11},   {2, 19, 12},  {2, 24, 14}, {3, 9, 2},   {3, 19, 5},  {3, 24, 10},
-        {3, 27, 2},   {3, 31, 9},  {4, 4, 1},    {4, 6, 1},    {5, 7, 4},   {5, 16, 4},  {5, 17, 6},  {6, 6, 1},
-        {6, 7, 8},    {6, 9, 2},   {6, 16, 4},   {6, 19, 5},   {6, 24, 10}, {9, 16, 18}, {9, 24, 15}, {9, 26, 2},
-        {19, 24, 16}, {19, 26, 5}, {24, 24, 17}, {24, 26, 10}, {26, 28, 2}, {26, 31, 9},
-    };
-    static constexpr auto table = [] {
-        std::array<std::array<std::uint8_t, 32>, 32> classes{};
-        for (const Meeting& meeting : meetings) {
-            classes[meeting.a][meeting.b] = classes[meeting.b][meeting.a] = meeting.pair_class;
-        }
-        return classes;
-    }();
-    return qv_base::at(qv_base::at(table, layer_a, "collision layer"), layer_b, "collision layer");
-}
-
 ContactEvent event_of(const ContactPoint& point, BodyId id_a, const Body& a, BodyId id_b, const Body& b) {
     const WorldPoint world = Manifold::eval(point, a.transform, b.transform);
     const std::uint32_t layer_a = layer_of(a.filter_info);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qv-physics/body.hpp"
+#include "qv-physics/layers.hpp"
 #include "qv-physics/math.hpp"
 
 namespace qv_physics {
@@ -83,8 +84,8 @@ struct ContactEvent {
     float friction = 0, restitution = 0;  // contact_added may change them
     float impulse = 0;
     MotionType motion_a = MotionType::Fixed, motion_b = MotionType::Fixed;
-    std::uint8_t pair_class = 0;  // what kind of meeting the two layers make; listeners give it a meaning
-    bool disabled = false;        // contact_added may set it: the point then does nothing
+    PairClass pair_class{};
+    bool disabled = false;  // contact_added may set it: the point then does nothing
 };
 
 // Called from inside World::step; it must not call back into the world.
@@ -100,9 +101,6 @@ namespace contact {
 
 float mix_friction(float a, float b);
 float mix_restitution(float a, float b);
-
-// The class of a meeting of two collision layers (0 to 31): a symmetric table.
-std::uint8_t pair_class(std::uint32_t layer_a, std::uint32_t layer_b);
 
 // 256 ascending values that a byte can name.
 extern const float value_table[256];

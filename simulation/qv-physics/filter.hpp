@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "qv-physics/layers.hpp"
 #include "qv-physics/shape.hpp"
 
 namespace qv_physics {
@@ -13,7 +14,7 @@ struct CollisionFilter {
     std::array<std::uint32_t, 32> masks{};  // bit k of mask i: layers i and k collide
 
     // A mesh body with this word leaves the decision to the word of the triangle that is touched.
-    static constexpr std::uint32_t mesh_decides = 9;
+    static constexpr std::uint32_t mesh_decides = layer::environment;
 
     static CollisionFilter shipped();
 
@@ -45,9 +46,5 @@ private:
     const CollisionFilter* filter_ = nullptr;
     std::uint32_t word_ = 0;
 };
-
-constexpr std::uint32_t layer_of(std::uint32_t filter_info) {
-    return filter_info & 31u;
-}
 
 }  // namespace qv_physics

@@ -6,11 +6,11 @@
 
 #include "qv-base/fatal.hpp"
 
-// The method: all differences a - b between a point of A and a point of B form a convex set. Its distance from the
-// origin is the distance of the two cores. `find_nearest` walks towards the origin with simplices of up to four points
-// of the set's border; when the origin lies inside, `find_depth` grows a polytope until it touches the border where
-// that is nearest. Both work in doubles: triangles are tens of metres long, and a resting shape is in by half a
-// millimetre.
+// The method (GJK, and EPA for the depth): all differences a - b between a point of A and a point of B form a convex
+// set. Its distance from the origin is the distance of the two cores. `find_nearest` walks towards the origin with
+// simplices of up to four points of the set's border; when the origin lies inside, `find_depth` grows a polytope until
+// it touches the border where that is nearest. Both work in doubles: triangles are tens of metres long, and a resting
+// shape is in by half a millimetre.
 namespace qv_physics::gjk {
 
 namespace {

@@ -32,7 +32,7 @@ struct PlacedPoly {
 
 namespace narrow {
 
-// Appends the contacts of two polytopes that are no farther apart than `margin`: one where edges cross, else one for
+// Separating axes. Appends the contacts of two polytopes that are no farther apart than `margin`: one where edges cross, else one for
 // each corner of the area in which two faces meet.
 void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, std::uint32_t key_b, float margin,
                std::vector<RawContact>& contacts);

@@ -45,8 +45,8 @@ struct Scratch {
     std::vector<M3> inv_inertia;  // by body
 };
 
-// Visits the rows in their order, `iterations` times, and changes the bodies' velocities until every row moves as it
-// should. `relaxation` above 1 corrects a little more than each visit asks for.
+// Sequential impulses with a warm start. Visits the rows in their order, `iterations` times, and changes the bodies'
+// velocities until every row moves as it should. `relaxation` above 1 corrects a little more than each visit asks for.
 void solve(std::span<Body> bodies, std::span<SolverRow> rows, std::uint32_t iterations, float relaxation,
            Scratch& scratch);
 

@@ -9,14 +9,7 @@
 // The contacts of a car's hull, as the vehicle model sees them.
 namespace qv_vehicle {
 
-// Collision layers that a hull answers each in its own way.
-namespace layer {
-inline constexpr std::uint32_t traffic = 4;      // other vehicles that drive on their own
-inline constexpr std::uint32_t environment = 9;  // what belongs to the level and never moves
-inline constexpr std::uint32_t keyframed = 19;   // animated bodies
-inline constexpr std::uint32_t custom = 24;      // bodies of power plays
-inline constexpr std::uint32_t barrier = 31;
-}  // namespace layer
+namespace layer = qv_physics::layer;
 
 // How the surfaces moved where they met, m/s, before the world made them push each other.
 struct ContactVelocities {

@@ -7,11 +7,6 @@
 
 namespace qv_vehicle {
 
-float CrashRandom::next() {
-    state = (state * multiplier + 1) % (1u << 30);
-    return static_cast<float>(std::uint64_t{state} * 16760439) * 0x1p-24f * 0x1p-30f;
-}
-
 namespace {
 
 // Whether the obstacle ends within the car's width: there is something ahead of the side that was hit, and nothing

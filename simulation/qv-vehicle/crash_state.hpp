@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "qv-math/random.hpp"
 #include "qv-vehicle/crash_config.hpp"
 #include "qv-vehicle/interface.hpp"
 
@@ -27,13 +28,7 @@ struct CrashInput {
     float dt = 0;
 };
 
-// Each car draws from its own, so that a race can be repeated.
-struct CrashRandom {
-    std::uint32_t state = 123456789;
-    std::uint32_t multiplier = 31415821;
-
-    float next();  // 0 to less than 1
-};
+using CrashRandom = qv_math::Random;  // each car draws from its own
 
 // A spin that the crash has given the car about one of its axes.
 struct CrashSpin {

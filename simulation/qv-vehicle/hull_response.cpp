@@ -2,6 +2,8 @@
 
 namespace qv_vehicle::hull_response {
 
+using qv_physics::PairClass;
+
 namespace {
 
 constexpr float least_floor = 0.7071f;  // the up part of a normal that belongs to a floor
@@ -23,29 +25,21 @@ bool glides_over(const HullState& car, const V3& position, float up) {
 
 }  // namespace
 
-Verdict filter(const HullState& car, int pair_class, const V3& position, const V3& normal) {
+Verdict filter(const HullState& car, PairClass pair, const V3& position, const V3& normal) {
     const float up = dot(normal, car.pose.q.rotate({0, 1, 0}));
-    if (pair_class == 2) return glides_over(car, position, up) ? Verdict::Refuse : Verdict::Keep;
+    if (pair == PairClass::VehicleAndEnvironment)
+        return glides_over(car, position, up) ? Verdict::Refuse : Verdict::Keep;
     if (car.floors_only && up < least_floor) return Verdict::Refuse;
-    if (car.pushed && (pair_class == 1 || pair_class == 8)) return Verdict::RefuseWhilePushed;
-    if (car.crushed && pair_class == 8) return Verdict::Refuse;
+    const bool with_trailer = pair == PairClass::TruckAndTrailer;
+    if (car.pushed && (pair == PairClass::Vehicles || with_trailer)) return Verdict::RefuseWhilePushed;
+    if (car.crushed && with_trailer) return Verdict::Refuse;
     return Verdict::Keep;
 }
 
-std::optional<Surface> surface(const HullState& car, int pair_class, const V3& normal) {
-    switch (pair_class) {
-        case 1:
-            return Surface{car.car_friction, car.car_restitution};
-        case 3:
-        case 4:
-        case 6:
-            return loose_piece;
-        case 2:
-        case 5:
-            break;
-        default:
-            return std::nullopt;
-    }
+std::optional<Surface> surface(const HullState& car, PairClass pair, const V3& normal) {
+    if (pair == PairClass::Vehicles) return Surface{car.car_friction, car.car_restitution};
+    if (is_loose_piece(pair)) return loose_piece;
+    if (pair != PairClass::VehicleAndEnvironment && pair != PairClass::VehicleAndKeyframed) return std::nullopt;
     if (car.crash) return Surface{car.crash->friction, car.crash->from_hit ? 0.0f : car.crash->restitution};
     const bool on_floor = normal.y >= 0.7f || dot(normal, car.pose.q.rotate({0, 1, 0})) >= 0.7f;
     return on_floor ? floor : wall;

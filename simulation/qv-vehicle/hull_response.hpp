@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "qv-physics/layers.hpp"
 #include "qv-vehicle/interface.hpp"
 
 // What a new contact of a car's hull does to the car: nothing at all, or how much friction and bounce. The physics
@@ -30,14 +31,14 @@ namespace hull_response {
 enum class Verdict { Keep, Refuse, RefuseWhilePushed };
 
 // Whether the contact counts. `normal` points towards the car.
-Verdict filter(const HullState& car, int pair_class, const V3& position, const V3& normal);
+Verdict filter(const HullState& car, qv_physics::PairClass pair, const V3& position, const V3& normal);
 
 struct Surface {
     float friction = 0, restitution = 0;
 };
 
 // Nothing where the bodies' own values hold.
-std::optional<Surface> surface(const HullState& car, int pair_class, const V3& normal);
+std::optional<Surface> surface(const HullState& car, qv_physics::PairClass pair, const V3& normal);
 
 }  // namespace hull_response
 

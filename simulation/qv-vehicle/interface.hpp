@@ -56,6 +56,7 @@ public:
     void apply_force_at_point(float dt, const V3& force, const V3& point) { apply_point_impulse(force * dt, point); }
     void apply_torque(float dt, const V3& torque) { angular_impulse(torque * dt); }
     void angular_impulse(const V3& impulse) { set_angular_velocity(angular_velocity() + inverse_inertia_mul(impulse)); }
+    // Pushes at the centre of mass, whatever the mass: it never spins the body.
     void force_and_spin(const V3& acceleration, float dt) { apply_impulse(acceleration * mass() * dt); }
 };
 

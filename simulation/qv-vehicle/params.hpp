@@ -6,8 +6,8 @@
 #include <string_view>
 #include <vector>
 
-#include "qv-math/math.hpp"
 #include "qv-math/curve.hpp"
+#include "qv-math/math.hpp"
 
 namespace qv_vehicle {
 

@@ -37,35 +37,35 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
 RestEvent VehicleSim::step(const VehicleTick& tick) {
     snapshot.capture(tick.body, suspension, air);
     take_contacts(tick);
-    push_off_edge(tick);
+    run_stranded(tick);
     run_crash(tick);
     hold_on_slope(tick);
-    suffer_area_effect(tick);
-    meet_air(tick);
+    run_area_effect(tick);
+    run_aero(tick);
 
     steer_timer.update(tick.controls.steer, tick.dt);
-    steer(tick);
-    lean(tick);
-    suspend(tick);
+    run_steering(tick);
+    run_body_roll(tick);
+    run_suspension(tick);
     run_engine(tick);
     draft.update(tick.dt);
-    brake(tick);
-    shift_weight(tick);
-    slide(tick);
-    drive(tick);
+    run_brake(tick);
+    run_weight_transfer(tick);
+    run_drift(tick);
+    run_drive(tick);
 
     air.count(suspension.grounded, tick.dt);
     ground.update_clearance(settings->suspension, tick.hits, tick.clearance);
-    turn_off_wall(tick);
-    build_up_speed_effects(tick.dt);
-    spin_for_show(tick);
+    run_greased_wall(tick);
+    run_high_speed_effects(tick.dt);
+    run_low_speed(tick);
     collision.update(settings->collision, {.obstacle = obstacle, .full_stop = hold, .dt = tick.dt}, tick.body);
     contacts.clear();
 
     RestEvent event = RestEvent::Crashing;
     if (!crashing()) {
         steady(tick);
-        event = rest(tick);
+        event = run_rest_lock(tick);
     }
     linear_velocity = tick.body.linear_velocity();
     angular_velocity = tick.body.angular_velocity();
@@ -86,7 +86,7 @@ void VehicleSim::take_contacts(const VehicleTick& tick) {
     obstacle = result.obstacle;
 }
 
-void VehicleSim::push_off_edge(const VehicleTick& tick) const {
+void VehicleSim::run_stranded(const VehicleTick& tick) const {
     const StrandedInput input{
         .air_state = air.state,
         .grounded_wheels = suspension.grounded,
@@ -130,18 +130,18 @@ void VehicleSim::hold_on_slope(const VehicleTick& tick) const {
     tick.body.force_and_spin(side * (side.y * gravity), tick.dt);
 }
 
-void VehicleSim::suffer_area_effect(const VehicleTick& tick) {
+void VehicleSim::run_area_effect(const VehicleTick& tick) {
     slipping_past = std::max(slipping_past - tick.dt, 0.0f);
     area_effect.update(settings->area_of_effect, tick.controls.steer, tick.controls.throttle, slipping_past > 0, drift,
                        tick.body, tick.dt);
 }
 
-void VehicleSim::meet_air(const VehicleTick& tick) const {
+void VehicleSim::run_aero(const VehicleTick& tick) const {
     const bool in_air = air.state == AirState::Airborne;
     tick.body.apply_force(tick.dt, aero::force(settings->aero_dynamics, speed_mph(tick.body), in_air, tick.body));
 }
 
-void VehicleSim::steer(const VehicleTick& tick) {
+void VehicleSim::run_steering(const VehicleTick& tick) {
     CrashBody& body = tick.body;
     side_hit.since_right += tick.dt;
     side_hit.since_left += tick.dt;
@@ -169,7 +169,7 @@ void VehicleSim::steer(const VehicleTick& tick) {
     }
 }
 
-void VehicleSim::lean(const VehicleTick& tick) {
+void VehicleSim::run_body_roll(const VehicleTick& tick) {
     const auto stronger = [](float felt, float weighted) {
         return std::copysign(std::max(std::abs(felt), std::abs(weighted)), felt);
     };
@@ -178,7 +178,7 @@ void VehicleSim::lean(const VehicleTick& tick) {
                      stronger(weight.longitudinal_acceleration, weight.weighted_longitudinal), sliding(), tick.dt);
 }
 
-void VehicleSim::suspend(const VehicleTick& tick) {
+void VehicleSim::run_suspension(const VehicleTick& tick) {
     const SuspensionStep step{.dt = tick.dt, .body_roll = body_roll.matrix, .push_out = !crashing()};
     const auto pushed_out = suspension.update(settings->suspension, tick.body, tick.hits, step);
     if (pushed_out) tick.body.set_position(*pushed_out);
@@ -200,7 +200,7 @@ void VehicleSim::run_engine(const VehicleTick& tick) {
     engine.update(settings->engine, input, tick.body);
 }
 
-void VehicleSim::brake(const VehicleTick& tick) {
+void VehicleSim::run_brake(const VehicleTick& tick) {
     const BrakeInput input{
         .steer = tick.controls.steer,
         .throttle = tick.controls.throttle,
@@ -217,7 +217,7 @@ void VehicleSim::brake(const VehicleTick& tick) {
     tick.body.apply_torque(tick.dt, braking.turning_torque);
 }
 
-void VehicleSim::shift_weight(const VehicleTick& tick) {
+void VehicleSim::run_weight_transfer(const VehicleTick& tick) {
     const WeightTransferInput input{
         .steer = tick.controls.steer,
         .throttle = tick.controls.throttle,
@@ -230,7 +230,7 @@ void VehicleSim::shift_weight(const VehicleTick& tick) {
     weight_transfer.update(settings->weight_transfer, input, tick.body);
 }
 
-void VehicleSim::slide(const VehicleTick& tick) {
+void VehicleSim::run_drift(const VehicleTick& tick) {
     const DriftInput input{
         .steer = tick.controls.steer,
         .throttle = tick.controls.throttle,
@@ -248,7 +248,7 @@ void VehicleSim::slide(const VehicleTick& tick) {
     roll_along((result.extra_acceleration + result.maintain_acceleration) * tick.dt);
 }
 
-void VehicleSim::drive(const VehicleTick& tick) {
+void VehicleSim::run_drive(const VehicleTick& tick) {
     const float acceleration = engine.drive_acceleration * engine.traction_factor;
     DriveInput input{
         .dt = tick.dt,
@@ -273,7 +273,7 @@ void VehicleSim::drive(const VehicleTick& tick) {
     drive::run(wheels, settings->front_wheels, settings->rear_wheels, tick.body, suspension, input);
 }
 
-void VehicleSim::turn_off_wall(const VehicleTick& tick) const {
+void VehicleSim::run_greased_wall(const VehicleTick& tick) const {
     const GreasedWallInput input{
         .forward_speed = forward_speed(tick.body),
         .steer = tick.controls.steer,
@@ -287,7 +287,7 @@ void VehicleSim::turn_off_wall(const VehicleTick& tick) const {
     greased_wall::update(settings->chassis, input, tick.body);
 }
 
-void VehicleSim::build_up_speed_effects(float dt) {
+void VehicleSim::run_high_speed_effects(float dt) {
     const settings::HighSpeedEffects& tuning = settings->high_speed_effects;
     const bool fast = snapshot.speed * mph_per_mps > tuning.high_speed_mph;
     high_speed_time = fast ? std::min(high_speed_time + dt, tuning.time_for_full_scale)
@@ -295,7 +295,7 @@ void VehicleSim::build_up_speed_effects(float dt) {
     high_speed_effects = std::clamp(ratio(high_speed_time, tuning.time_for_full_scale), 0.0f, 1.0f);
 }
 
-void VehicleSim::spin_for_show(const VehicleTick& tick) {
+void VehicleSim::run_low_speed(const VehicleTick& tick) {
     const LowSpeedInput input{
         .speed_mph = speed_mph(tick.body),
         .throttle = tick.controls.throttle,
@@ -328,7 +328,7 @@ void VehicleSim::steady(const VehicleTick& tick) const {
     if (spin) body.set_angular_velocity(*spin);
 }
 
-RestEvent VehicleSim::rest(const VehicleTick& tick) {
+RestEvent VehicleSim::run_rest_lock(const VehicleTick& tick) {
     const RestInput input{
         .throttle = tick.controls.throttle,
         .brake = tick.controls.brake,

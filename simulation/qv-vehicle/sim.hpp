@@ -95,24 +95,24 @@ public:
 private:
     // The stages of a tick, in their order.
     void take_contacts(const VehicleTick& tick);
-    void push_off_edge(const VehicleTick& tick) const;
+    void run_stranded(const VehicleTick& tick) const;
     void run_crash(const VehicleTick& tick);
     void hold_on_slope(const VehicleTick& tick) const;
-    void suffer_area_effect(const VehicleTick& tick);
-    void meet_air(const VehicleTick& tick) const;
-    void steer(const VehicleTick& tick);
-    void lean(const VehicleTick& tick);
-    void suspend(const VehicleTick& tick);
+    void run_area_effect(const VehicleTick& tick);
+    void run_aero(const VehicleTick& tick) const;
+    void run_steering(const VehicleTick& tick);
+    void run_body_roll(const VehicleTick& tick);
+    void run_suspension(const VehicleTick& tick);
     void run_engine(const VehicleTick& tick);
-    void brake(const VehicleTick& tick);
-    void shift_weight(const VehicleTick& tick);
-    void slide(const VehicleTick& tick);
-    void drive(const VehicleTick& tick);
-    void turn_off_wall(const VehicleTick& tick) const;
-    void build_up_speed_effects(float dt);
-    void spin_for_show(const VehicleTick& tick);
+    void run_brake(const VehicleTick& tick);
+    void run_weight_transfer(const VehicleTick& tick);
+    void run_drift(const VehicleTick& tick);
+    void run_drive(const VehicleTick& tick);
+    void run_greased_wall(const VehicleTick& tick) const;
+    void run_high_speed_effects(float dt);
+    void run_low_speed(const VehicleTick& tick);
     void steady(const VehicleTick& tick) const;
-    RestEvent rest(const VehicleTick& tick);
+    RestEvent run_rest_lock(const VehicleTick& tick);
 
     void roll_along(float speed_change);
     float since_drift() const;

@@ -34,7 +34,8 @@ struct Snapshot {
     V3 local_velocity;                  // along the axes of the ground
     V3 travel_direction = V3{0, 0, 1};  // the same, at length 1
 
-    void capture(const RigidBodyView& body, const SuspensionState& suspension, Air& air);
+    void capture(const RigidBodyView& body, const SuspensionState& suspension,
+                 Air& air);  // also advances the air state
 };
 
 }  // namespace qv_vehicle

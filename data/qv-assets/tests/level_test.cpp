@@ -42,7 +42,7 @@ TEST(LevelManifest, KnowsModelsAndTheirCompanions) {
         EXPECT_EQ(model.companion_exists, model.hash == path_hash("far.model"));
         EXPECT_THAT(model.materials, ElementsAre(demo::models::material_hash("brick")));
         ASSERT_TRUE(model.bounds);
-        EXPECT_EQ(model.bounds->maximum, (qv_assets::model::Point{2, 2, 3}));
+        EXPECT_EQ(model.bounds->max, (qv_math::V3{2, 2, 3}));
     }
     EXPECT_THAT(manifest.failures, ElementsAre(Pair(path_hash("bad.model"), "magic @0x0")));
     EXPECT_THAT(manifest.stray, ElementsAre(path_hash("what.is.this")));

@@ -11,10 +11,9 @@ namespace {
 
 using demo::Bytes;
 using demo::ModelPart;
-using qv_assets::model::Box;
 using qv_assets::model::Model;
-using qv_assets::model::Point;
 using qv_assets::model::StreamLocation;
+using qv_math::V3;
 using testing::ElementsAre;
 
 Bytes triangle() {
@@ -40,7 +39,7 @@ TEST(GameModel, BindsATriangleToItsBuffers) {
     ASSERT_EQ(model->nodes.size(), 1u);
     EXPECT_EQ(model->nodes[0].index_record, 0u);
     EXPECT_EQ(model->nodes[0].stream_record, 0u);
-    EXPECT_EQ(model->nodes[0].box.maximum, (Point{1, 0, 2}));
+    EXPECT_EQ(model->nodes[0].box.max, (V3{1, 0, 2}));
     EXPECT_EQ(model->index_records.at(0).count, 3u);
     EXPECT_EQ(model->stream_records.at(0).vertex_count, 3u);
     EXPECT_EQ(model->decls.at(0).stride, 12u);
@@ -60,7 +59,7 @@ TEST(GameModel, ListsWhatIsDrawnInEachPass) {
     const auto& glass = passes[0].members.at(0);
     EXPECT_EQ(glass.material, demo::models::material_hash("glass"));
     EXPECT_EQ(glass.node_position, model->node_positions[1]);
-    EXPECT_EQ(model->bounds[0].box.minimum, (Point{-1, 0.9f, -1}));
+    EXPECT_EQ(model->bounds[0].box.min, (V3{-1, 0.9f, -1}));
 
     const auto data = std::span(entry).subspan(model->stream_loc(entry).offset);
     const auto meshes = qv_assets::model::meshes(*model, data);
@@ -69,8 +68,8 @@ TEST(GameModel, ListsWhatIsDrawnInEachPass) {
     EXPECT_EQ(meshes[0].fit, 1);
     const auto extent = meshes[1].used_extent(model->decls[0]);
     ASSERT_TRUE(extent);
-    EXPECT_EQ(extent->maximum, (Point{1, 1.1f, 1}));
-    EXPECT_EQ(qv_assets::model::header_box(*model)->maximum, (Point{1, 1.2f, 1}));
+    EXPECT_EQ(extent->max, (V3{1, 1.1f, 1}));
+    EXPECT_EQ(qv_assets::model::header_box(*model)->max, (V3{1, 1.2f, 1}));
 }
 
 TEST(GameModel, FindsItsBuffers) {

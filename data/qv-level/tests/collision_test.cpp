@@ -41,9 +41,9 @@ TEST(LevelCollision, FindsTheBoxOfABodyInsideItsWrapper) {
     EXPECT_TRUE(force_crash);
     EXPECT_EQ(pose.name, "crate");
     EXPECT_EQ(pose.shape_class, "hkpBoxShape");
-    EXPECT_EQ(pose.box_half_extents, (collision::Vector{1, 2, 3}));
-    EXPECT_EQ(pose.position, (collision::Vector{10, 20, 30}));
-    EXPECT_THAT(pose.rotation, ElementsAre(ElementsAre(0, 0, -1), ElementsAre(0, 1, 0), ElementsAre(1, 0, 0)));
+    EXPECT_EQ(pose.box_half_extents, (collision::V3{1, 2, 3}));
+    EXPECT_EQ(pose.position, (collision::V3{10, 20, 30}));
+    EXPECT_THAT(pose.rotation, ElementsAre(collision::V3{0, 0, -1}, collision::V3{0, 1, 0}, collision::V3{1, 0, 0}));
 }
 
 TEST(LevelCollision, RefusesARespotBoxWithoutBody) {
@@ -120,7 +120,7 @@ TEST(LevelCollision, SumsUpMeshesPropsAndFiles) {
     EXPECT_EQ((*mesh)->triangles, 16u);
     EXPECT_EQ((*mesh)->vertices, 18u);
     EXPECT_EQ((*mesh)->materials, 2u);
-    EXPECT_EQ((*mesh)->half_extents, (collision::Vector{10, 0, 20}));
+    EXPECT_EQ((*mesh)->half_extents, (collision::V3{10, 0, 20}));
 
     Havok writer(demo::havok_physics_classes());
     writer.add("CompoundBody_UD", {{"instanceName", "fence"}, {"bodyIds", {1, 2, 3}}});

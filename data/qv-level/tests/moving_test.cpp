@@ -40,7 +40,7 @@ TEST(MovingScenery, IsReadFieldByField) {
     EXPECT_FALSE(boat.starting_cp);
     EXPECT_EQ(boat.model_stem(), "props/boat");
     EXPECT_EQ(boat.instance->id, 7u);
-    EXPECT_EQ(boat.static_transform->at(3), (std::array<float, 3>{4, 5, 6}));
+    EXPECT_EQ(boat.static_transform->rows[3], (qv_math::V4{4, 5, 6, 1}));
     // The last positioner counts.
     const auto& path = std::get<SplinePositioner>(*boat.positioner);
     EXPECT_EQ(path.control_points.size(), 2u);

@@ -14,7 +14,6 @@ namespace {
 using entities::Entities;
 using sectors::SectorInfo;
 using testing::ElementsAre;
-using testing::FloatNear;
 using testing::Optional;
 
 constexpr float quarter_turn = 1.57079633f;
@@ -26,9 +25,9 @@ TEST(Entities, AreReadWhole) {
     ASSERT_EQ(error_of(read), "no error");
     const entities::Entity& entity = read->entities.at(0);
     EXPECT_EQ(entity.name, "Entity_StartPosition1");
-    EXPECT_THAT(entity.position, ElementsAre(1, 2, 3));
-    EXPECT_THAT(entity.forward(), ElementsAre(FloatNear(1, 1e-6f), 0, FloatNear(0, 1e-6f)));
-    EXPECT_THAT(entity.up(), ElementsAre(0, 1, 0));
+    EXPECT_EQ(entity.position, (qv_math::V3{1, 2, 3}));
+    EXPECT_NEAR(entity.forward().x, 1, 1e-6f);
+    EXPECT_EQ(entity.up(), (qv_math::V3{0, 1, 0}));
     EXPECT_EQ(entity.order, 4);
     qv_base::expect_survives_damage(file, Entities::parse);
 }

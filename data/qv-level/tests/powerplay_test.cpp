@@ -12,13 +12,12 @@ namespace qv_level {
 namespace {
 
 using demo::XmlElement;
-using powerplay::Matrix4x3;
 using qv_base::crc32_register;
 using testing::ElementsAre;
 using testing::Pair;
 
-Matrix4x3 moved_to(float x, float y, float z) {
-    return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {x, y, z}}};
+qv_math::M4 moved_to(float x, float y, float z) {
+    return qv_math::M4::translation({x, y, z});
 }
 
 TEST(PowerplayDefinitions, AreReadFieldByField) {
@@ -131,7 +130,7 @@ TEST(Triggers, AreReadFieldByField) {
     EXPECT_EQ(trigger.id, "crane_trigger");
     EXPECT_EQ(trigger.name_crc, crc32_register("crane_trigger"));
     EXPECT_EQ(trigger.id_crc, crc32_register("crane"));
-    EXPECT_THAT(trigger.position, ElementsAre(1, 2, 3));
+    EXPECT_EQ(trigger.position, (qv_math::V3{1, 2, 3}));
     EXPECT_EQ(trigger.scale, 1.5f);
     EXPECT_EQ(trigger.trigger_type, "Box");
     EXPECT_FALSE(trigger.enabled);

@@ -13,7 +13,7 @@
 namespace qv_level {
 namespace {
 
-using testing::ElementsAre;
+using qv_math::V4;
 
 // A piece of a file, what stands there instead, and the error that this gives.
 using Change = std::tuple<std::string_view, std::string_view, std::string_view>;
@@ -26,11 +26,11 @@ TEST(CameraSplines, AreReadFieldByField) {
     const splines::Spline& spline = read->front();
     EXPECT_EQ(spline.id, 7u);
     EXPECT_EQ(spline.length, 12.5f);
-    EXPECT_THAT(spline.transform[1], ElementsAre(0, 1, 0));
+    EXPECT_EQ(spline.transform.rows[1], (V4{0, 1, 0, 0}));
     ASSERT_EQ(spline.points.size(), 2u);
     EXPECT_EQ(spline.points[0].segment_length, 12.5f);
     EXPECT_EQ(spline.points[1].id, 1u);
-    EXPECT_THAT(spline.points[1].transform[3], ElementsAre(1, 2, 15.5f));
+    EXPECT_EQ(spline.points[1].transform.rows[3], (V4{1, 2, 15.5f, 1}));
     EXPECT_TRUE(read->back().points.empty());
     qv_base::expect_survives_damage(file, splines::parse);
 
@@ -60,7 +60,7 @@ TEST(HighlightTags, NameTheirPowerPlay) {
     EXPECT_EQ(tag.relative_transform, "");
     EXPECT_EQ(tag.powerplay_id, "crane");
     EXPECT_EQ(tag.powerplay_crc, qv_base::crc32_register("crane"));
-    EXPECT_THAT(tag.transformation[3], ElementsAre(4, 5, 6));
+    EXPECT_EQ(tag.transformation.rows[3], (V4{4, 5, 6, 1}));
     qv_base::expect_survives_damage(file, highlights::parse);
 
     const Change changes[] = {
@@ -82,9 +82,8 @@ TEST(SubtrackInstances, StandWhereTheirMatrixSays) {
     ASSERT_EQ(error_of(read), "no error");
     ASSERT_EQ(read->size(), 2u);
     EXPECT_EQ(read->at(0).name, "ramp");
-    EXPECT_THAT(read->at(0).transform,
-                ElementsAre(ElementsAre(1, 0, 0), ElementsAre(0, 1, 0), ElementsAre(0, 0, 1), ElementsAre(1, 2, 3)));
-    EXPECT_THAT(read->at(1).transform[3], ElementsAre(4, 5, 6));
+    EXPECT_EQ(read->at(0).transform, qv_math::M4::translation({1, 2, 3}));
+    EXPECT_EQ(read->at(1).transform.rows[3], (V4{4, 5, 6, 1}));
     qv_base::expect_survives_damage(file, tl::parse);
 
     const Change changes[] = {

@@ -12,7 +12,9 @@
 namespace qv_level::track {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
+using testing::Field;
 using testing::FloatNear;
 using StartNodes = std::vector<std::optional<std::uint32_t>>;
 
@@ -24,8 +26,9 @@ const std::vector<demo::RoadNode> square = {{{0, 0, 0}, 0, 10, 0.25f, 30},
                                             {{100, 0, 100}, 2 * quarter_turn, 10},
                                             {{100, 0, 0}, 3 * quarter_turn, 10}};
 
-auto near(Vector expected) {
-    return ElementsAre(FloatNear(expected[0], 1e-4f), FloatNear(expected[1], 1e-4f), FloatNear(expected[2], 1e-4f));
+auto near(V3 expected) {
+    return AllOf(Field(&V3::x, FloatNear(expected.x, 1e-4f)), Field(&V3::y, FloatNear(expected.y, 1e-4f)),
+                 Field(&V3::z, FloatNear(expected.z, 1e-4f)));
 }
 
 TEST(RouteNetwork, NodesKnowTheRoad) {

@@ -91,7 +91,7 @@ TEST(Xml, ReadsAMatrixFromItsRows) {
     std::string rows = "<Row3 X='10' Y='11' Z='12'/><Row0 X='1' Y='2' Z='3'/><Row1 X='4' Y='5' Z='6'/>";
     EXPECT_FALSE(read_text("<m>" + rows + "<Row2 X='7' Y='8'/></m>").matrix4x3());
     EXPECT_EQ(read_text("<m>" + rows + "<Row2 X='7' Y='8' Z='9'/></m>").matrix4x3(),
-              (Matrix4x3{{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {10, 11, 12}}}));
+              (qv_math::M4{{{1, 2, 3, 0}, {4, 5, 6, 0}, {7, 8, 9, 0}, {10, 11, 12, 1}}}));
 }
 
 TEST(Xml, SurvivesDamage) {

@@ -43,18 +43,27 @@ TEST(PadTranslation, TellsWhichPadsNeedBindings) {
     EXPECT_FALSE(pads.at(1).known_layout);
 }
 
-TEST(PadTranslation, KeepsRoutedPadsOutOfTheInput) {
+TEST(PadTranslation, NumbersControlsByThePadAndByThePlace) {
     qv_gamepad::ScriptedGamepads gamepads;
-    gamepads.connect({.name = "free", .id = 1});
-    gamepads.connect({.name = "routed", .id = 2});
-    for (const std::uint32_t pad : {1, 2}) gamepads.send({EventKind::Pressed, pad, Control::South, 65540});
-    qv_engine::EventInput input;
-    const auto pumped = pump_full(gamepads, input, [](std::uint32_t pad) { return pad == 2; });
-    EXPECT_EQ(input.poll().pads, std::vector<qv_engine::Pad>{{.buttons = 1}});
-    EXPECT_EQ(pumped.connected, (std::vector<std::uint32_t>{1, 2}));
+    gamepads.connect({.name = "pad", .id = 2});
+    gamepads.send({EventKind::Pressed, 2, Control::South, 65540});
+    gamepads.send({EventKind::ButtonValue, 2, Control::LeftTrigger, 65541, 1});  // a trigger that is a plain button
+    const auto pumped = pump_full(gamepads);
+    EXPECT_EQ(pumped.connected, std::vector<std::uint32_t>{2});
     ASSERT_EQ(pumped.native.size(), 2u);
-    EXPECT_EQ(pumped.native[1].key, qv_settings::RawKey::button(65540));
-    EXPECT_EQ(pumped.standard[1].key, qv_settings::RawKey::button(0));
+    EXPECT_EQ(pumped.native[0].key, qv_settings::RawKey::button(65540));
+    EXPECT_EQ(pumped.native[1].key, qv_settings::RawKey::button(65541));
+    EXPECT_EQ(pumped.standard[0].key, qv_settings::RawKey::button(0));
+    EXPECT_EQ(pumped.standard[1].key, qv_settings::RawKey::axis(4));
+}
+
+TEST(PadTranslation, FillsTheStateOfAStandardPad) {
+    qv_gamepad::ScriptedGamepads gamepads;
+    gamepads.connect({.name = "pad", .id = 2});
+    gamepads.send({EventKind::Pressed, 2, Control::South, 65540});
+    qv_engine::EventInput input;
+    pump(gamepads, input);
+    EXPECT_EQ(input.poll().pads, std::vector<qv_engine::Pad>{{.buttons = 1}});
 }
 
 }  // namespace

@@ -86,23 +86,26 @@ TEST(PadLearner, BindsOnePressForEachAction) {
     }
 }
 
-TEST(PadLearner, TellsAPressedAxisFromARestingOne) {
-    Learner learner(1, "Mine", {Action::SteerLeft, Action::Brake, Action::Throttle});
-    learner.feed({RawKey::axis(6), 1, -1});  // a d-pad axis jumps at once: pressed, not at rest
-    learner.feed({RawKey::axis(6), 1, 0});
-    learner.feed({RawKey::axis(2), 1, 0.1f});
-    learner.feed({RawKey::axis(2), 1, 0.8f});
-    EXPECT_EQ(learner.profile().to_text(), "name = Mine\nbind.brake = axis:2:+:0.1\nbind.steer_left = axis:6:-\n");
-    EXPECT_EQ(learner.awaited(), Action::Throttle);
+// A driver reports where an axis rests just before it first moves; of one that has moved already the level is known.
+TEST(PadLearner, BindsPedalsFromWhereverTheyRest) {
+    Learner learner(1, "Mine", {Action::SteerLeft, Action::Throttle, Action::Brake}, {{RawKey::axis(3), 1, 1}});
+    const auto move = [&](std::uint32_t axis, std::initializer_list<float> positions) {
+        for (const float position : positions) learner.feed({RawKey::axis(axis), 1, position});
+    };
+    move(6, {0, -1, 0});                 // a d-pad
+    move(2, {-1, -0.9f, -0.2f, 1, -1});  // rests at one end
+    move(3, {0.8f, 0.1f, -1});           // at the other
+    EXPECT_EQ(learner.profile().to_text(),
+              "name = Mine\nbind.throttle = axis:2:+:-1\nbind.brake = axis:3:-:1\nbind.steer_left = axis:6:-\n");
 }
 
-TEST(PadLearner, ATriggerThatAlsoClicksBindsOnce) {
+TEST(PadLearner, TakesNothingUntilAllIsLetGo) {
     Learner learner(1, "Mine", {Action::Throttle, Action::Brake});
     learner.feed({RawKey::axis(8), 1, 0.0f});
     learner.feed({RawKey::axis(8), 1, 0.7f});
-    learner.feed({RawKey::button(8), 1, 1});
+    learner.feed({RawKey::button(8), 1, 1});  // the same trigger clicks
     learner.feed({RawKey::axis(8), 1, 0.0f});
-    learner.feed({RawKey::axis(8), 1, 0.9f});  // the click still holds it
+    learner.feed({RawKey::axis(8), 1, 0.9f});
     EXPECT_EQ(learner.awaited(), Action::Brake);
     learner.feed({RawKey::axis(8), 1, 0.0f});
     learner.feed({RawKey::button(8), 1, 0});

@@ -82,7 +82,7 @@ TEST(SettingsScreen, BackLeadsTheSameWayOutAsIn) {
     select(screen, "Controllers");
     press(screen, {Key::Accept, Key::Accept});
     EXPECT_EQ(screen.title(), "Pad");
-    EXPECT_EQ(screen.rows().size(), 18u);
+    EXPECT_EQ(screen.rows().size(), 19u);
     press(screen, {Key::Up});
     screen.set_pads({});
     EXPECT_EQ(screen.rows(),
@@ -100,10 +100,10 @@ TEST(SettingsScreen, RebindsAPad) {
     auto screen = open_screen();
     select(screen, "Controllers");
     press(screen, {Key::Accept, Key::Accept, Key::Accept});
-    EXPECT_EQ(screen.rows()[0].value, "press a control for Throttle (1/15); Enter skips, Esc cancels");
+    EXPECT_EQ(screen.rows()[0].value, "press a control for Throttle (1/16); Enter skips, Esc cancels");
     screen.raw({RawKey::button(65537), pad.id, 1});
-    EXPECT_EQ(screen.rows()[0].value, "press a control for Brake / reverse (2/15); Enter skips, Esc cancels");
-    for (int i = 0; i < 14; ++i) {
+    EXPECT_EQ(screen.rows()[0].value, "press a control for Brake / reverse (2/16); Enter skips, Esc cancels");
+    for (int i = 0; i < 15; ++i) {
         EXPECT_TRUE(screen.is_capturing());
         screen.key(Key::Accept);
     }

@@ -9,12 +9,12 @@ namespace {
 TEST(Camera, DepthRunsFromTheNearToTheFarPlane) {
     const Camera camera{.vertical_fov = 1.5707964f, .near = 2, .far = 10};
     const auto matrix = camera.projection({.width = 200, .height = 100, .keep = qv_engine::view::Keep::Vertical});
-    const auto near_corner = frame::project(matrix, {4, 2, 2, 1});  // twice as wide as high, 90 degrees up and down
-    EXPECT_NEAR(near_corner[0] / near_corner[3], 1, 1e-6f);
-    EXPECT_NEAR(near_corner[1] / near_corner[3], 1, 1e-6f);
-    EXPECT_NEAR(near_corner[2], 0, 1e-6f);
-    const auto far = frame::project(matrix, {0, 0, 10, 1});
-    EXPECT_NEAR(far[2] / far[3], 1, 1e-6f);
+    const auto near_corner = matrix.project({4, 2, 2});  // twice as wide as high, 90 degrees up and down
+    EXPECT_NEAR(near_corner.x / near_corner.w, 1, 1e-6f);
+    EXPECT_NEAR(near_corner.y / near_corner.w, 1, 1e-6f);
+    EXPECT_NEAR(near_corner.z, 0, 1e-6f);
+    const auto far = matrix.project({0, 0, 10});
+    EXPECT_NEAR(far.z / far.w, 1, 1e-6f);
 }
 
 class TestFrameTest : public OffScreen {};

@@ -162,6 +162,18 @@ TEST_F(PostChainTest, ColourCubesGradeThePicture) {
     }
 }
 
+TEST_F(PostChainTest, CopiesOutOfTheRangeOfAScreen) {
+    make(8, 8);
+    fill_scene({0.5, 0.25, 0, 1});
+    const auto picture = create_target(8, 8);
+    auto encoder = device_->create_encoder("copy");
+    chain_->draw(*device_, encoder, PostPass::copy(true), {}, {.tex_a = &targets_->view(TargetId::Scene)},
+                 picture.view(), picture.format());
+    device_->submit(std::move(encoder));
+    const auto pixels = device_->read_rgba8(picture).value();
+    expect_near({pixels[0], pixels[1], pixels[2]}, {127, 42, 0});  // half of 0.5 / 0.5 and of 0.25 / 0.75
+}
+
 TEST_F(PostChainTest, AnOutputThatEncodesItselfIsRefused) {
     make(8, 8);
     const auto picture = create_target(8, 8);

@@ -215,6 +215,22 @@ TEST(Car, ComesBackFromOutsideTheWorld) {
     EXPECT_GT(track.status.forward_mph, 15);
 }
 
+TEST(Car, DrivesOnFromAMomentThatItIsWoundBackTo) {
+    TestTrack track;
+    const CarControls bend{.steer = 0.5f, .throttle = 1};
+    track.run(200, bend);
+    const qv_math::Tf place{track.world.body(track.car.body()).transform.q, track.origin()};
+    const DrivingMoment moment = track.car.moment(track.world);
+    track.run(60, bend);
+    const V3 first = track.origin();
+    track.run(100, {.brake = 1});
+
+    track.car.wind_back(track.world, place, moment);
+    EXPECT_LT(length(track.origin() - place.p), 0.0001f);
+    track.run(60, bend);
+    EXPECT_LT(length(track.origin() - first), 0.01f);
+}
+
 TEST(Car, DrivesTheSameWayEveryTime) {
     const auto drive = [] {
         TestTrack track;

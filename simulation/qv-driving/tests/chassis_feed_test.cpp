@@ -6,12 +6,13 @@ namespace qv_driving {
 namespace {
 
 using qv_physics::MotionType;
+using qv_physics::PairClass;
 using qv_math::V3;
 
 constexpr qv_physics::BodyId car = 5, other = 2;
 
 // A contact on the car's front, as the world reports it when the other body has the smaller id.
-qv_physics::ContactEvent front_hit(std::uint8_t pair_class, const V3& position = {0, 0.8f, 2}) {
+qv_physics::ContactEvent front_hit(PairClass pair, const V3& position = {0, 0.8f, 2}) {
     qv_physics::ContactEvent contact;
     contact.body_a = other;
     contact.body_b = car;
@@ -19,7 +20,7 @@ qv_physics::ContactEvent front_hit(std::uint8_t pair_class, const V3& position =
     contact.normal = {0, 0, -1};
     contact.friction = contact.restitution = 1;
     contact.mass_b = 1500;
-    contact.pair_class = pair_class;
+    contact.pair_class = pair;
     return contact;
 }
 
@@ -35,7 +36,7 @@ struct Feed {
 
 TEST(ChassisListener, WallsHardlyHoldTheCarAndMakeSparks) {
     Feed feed;
-    const auto contact = feed.answer(front_hit(2));
+    const auto contact = feed.answer(front_hit(PairClass::VehicleAndEnvironment));
     EXPECT_FALSE(contact.disabled);
     EXPECT_LT(contact.friction, 0.2f);
     EXPECT_LT(contact.restitution, 0.3f);
@@ -46,7 +47,7 @@ TEST(ChassisListener, WallsHardlyHoldTheCarAndMakeSparks) {
 
 TEST(ChassisListener, LeavesContactsOfOtherBodiesAlone) {
     Feed feed;
-    auto contact = front_hit(2);
+    auto contact = front_hit(PairClass::VehicleAndEnvironment);
     contact.body_b = 9;
     EXPECT_EQ(feed.answer(contact).friction, 1);
     EXPECT_TRUE(feed.record->sparks.empty());
@@ -54,15 +55,15 @@ TEST(ChassisListener, LeavesContactsOfOtherBodiesAlone) {
 
 TEST(ChassisListener, AMovingCarGlidesOverLowEdges) {
     Feed feed;
-    const auto kerb = front_hit(2, {0, 0.3f, 2});
+    const auto kerb = front_hit(PairClass::VehicleAndEnvironment, {0, 0.3f, 2});
     EXPECT_FALSE(feed.answer(kerb).disabled);
     feed.record->car.speed = 10;
     EXPECT_TRUE(feed.answer(kerb).disabled);
-    EXPECT_FALSE(feed.answer(front_hit(2)).disabled);
+    EXPECT_FALSE(feed.answer(front_hit(PairClass::VehicleAndEnvironment)).disabled);
 }
 
 TEST(ChassisListener, LoosePiecesFlyOutOfTheWay) {
-    const auto contact = Feed().answer(front_hit(3));
+    const auto contact = Feed().answer(front_hit(PairClass::PropAndPiece));
     EXPECT_EQ(contact.scale_a, 2000);
     EXPECT_EQ(contact.scale_b, 0.1f);
 }
@@ -70,9 +71,9 @@ TEST(ChassisListener, LoosePiecesFlyOutOfTheWay) {
 TEST(ChassisListener, APushedCarMeetsNoOtherCars) {
     Feed feed;
     feed.record->car.car_friction = 0.5f;
-    EXPECT_FALSE(feed.answer(front_hit(1)).disabled);
+    EXPECT_FALSE(feed.answer(front_hit(PairClass::Vehicles)).disabled);
     feed.record->car.pushed = true;
-    EXPECT_TRUE(feed.answer(front_hit(1)).disabled);
+    EXPECT_TRUE(feed.answer(front_hit(PairClass::Vehicles)).disabled);
     EXPECT_EQ(feed.record->pushed_contacts, 1);
 }
 

@@ -13,7 +13,7 @@ TEST(CrashText, ReplacesTheDefaultsThatItNames) {
         "\t'Centre of mass.y' = 0.75;\r\n"
         "\n"
         "/Vehicles/CrashState/Config/Generic/Explosion yaw then roll 2:\n"
-        "\tNumber of yaw half rotations = 2.9 (1, 5);\n"
+        "\t'Number of yaw half rotations' = 2.9 (1, 5);\n"
         "\t'Use ground up for yaw' = false;\n"
         "/Vehicles/CrashState/Config/Generic/Backward flip/RevLimits:\n"
         "\t'Change time.z' = 4;\n");

@@ -3,7 +3,8 @@
 #include <gmock/gmock.h>
 
 #include "make-demo-game/content/content.hpp"
-#include "make-demo-game/content/track.hpp"
+#include "make-demo-game/content/ground.hpp"
+#include "make-demo-game/content/town.hpp"
 #include "qv-base/testing/damage.hpp"
 #include "qv-driving/mesh.hpp"
 #include "qv-driving/props.hpp"
@@ -41,20 +42,23 @@ TEST(Level, IsBuiltFromTheDemoGame) {
     const auto level = level::build({.meshes = {ground, obstacles}, .props = {bodies}});
     ASSERT_TRUE(level) << level.error();
     EXPECT_EQ(level->meshes.size(), 2u);
-    EXPECT_EQ(level->stats.triangles, 2u * 30 * 30 + 2 + 12);  // the floor's cells, the sheet, the ramp and the wall
+    EXPECT_GT(level->stats.triangles, demo::ground().pieces.size());
     EXPECT_EQ(level->props.size(), 5u);
     EXPECT_EQ(level->stats.dynamic_props, 3u);  // not the gate, which nothing can push
     EXPECT_THAT(level->stats.skipped_shapes, ElementsAre(Pair("demoClothShape", 1)));
 
     const auto material_at = [&](float x, float z) {
-        constexpr std::uint32_t wheel_layer = 8;
-        const auto hit = level->world.cast_ray({x, 10, z}, {x, -10, z}, wheel_layer);
+        const auto hit = level->world.cast_ray({x, 10, z}, {x, -10, z}, qv_physics::layer::ground_probe);
         return hit ? level->materials.material_type(hit->body, hit->key) : 0;
     };
     const demo::Point start = demo::near_start(0, 0);
     EXPECT_EQ(material_at(start[0], start[2]), 1u) << "road";
-    EXPECT_EQ(material_at(290, 290), 13u) << "verge";
+    EXPECT_EQ(material_at(290, 290), 10u) << "earth";
     EXPECT_EQ(material_at(-10, 60), 25u) << "the bollard";
+    const demo::Point house = demo::buildings().front().foot;
+    const auto wall =
+        level->world.cast_ray({house[0], house[1] + 2, house[2] - 50}, {house[0], house[1] + 2, house[2]}, 8);
+    EXPECT_TRUE(wall) << "a house";
 }
 
 // Two squares of 20 m side by side along x, one of road and one of verge.

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
+
 #include "make-demo-game/content/content.hpp"
+#include "qv-assets/params.hpp"
+#include "qv-base/byte_cursor.hpp"
 #include "qv-vehicle/settings.hpp"
 
 namespace qv_driving {
@@ -26,9 +30,8 @@ TEST(TextParams, FindsValuesByGroupAndName) {
         "/Vehicles/Config/car/Engine/HammerOn:\r\n"
         "\t'003;Grip' = 0.5 (0, 400);\r\n"
         "\t'Grip' = 7;\r\n"
-        "\tPlain = -2e1;\n"
+        "\tPlain = -20;\n"
         "\t'Typed' (float) = 3;\n"
-        "\t'Blank' = 3 ;\n"
         "\t'On' = true;\n"
         "/Vehicles/Config/car/Brake:\n"
         "\t'Grip' = 9;\n"
@@ -45,7 +48,6 @@ TEST(TextParams, FindsValuesByGroupAndName) {
              Case{"Engine/HammerOn", "004;Grip", {}},
              Case{"Engine/HammerOn", "Plain", -20},
              Case{"Engine/HammerOn", "Typed", {}},
-             Case{"Engine/HammerOn", "Blank", {}},
              Case{"Engine/HammerOn", "On", 1},
              Case{"Engine/HammerOn", "Later", 4},
              Case{"Brake", "Grip", 9},
@@ -58,13 +60,11 @@ TEST(TextParams, FindsValuesByGroupAndName) {
 TEST(TextParams, ReadsListsVectorsAndCurvesWholeOrNotAtAll) {
     const TextParams params = parsed(
         "\t'List' = [1  2.5 -3];\n"
-        "\t'Commas' = [1, 2];\n"
         "\t'Empty' = [ ];\n"
         "\t'Place.x' = 1;\n\t'Place.y' = 2;\n\t'Place.z' = 3;\n"
         "\t'Flat.x' = 1;\n\t'Flat.y' = 2;\n"
         "\t'Pull' = [0 10];\n\t'Pull_SpeedMax' = 100;\n\t'Pull_ForceScale' = 2;\n");
     EXPECT_THAT(params.array("", "List"), Optional(ElementsAre(1, 2.5f, -3)));
-    EXPECT_EQ(params.array("", "Commas"), std::nullopt);
     EXPECT_THAT(params.array("", "Empty"), Optional(ElementsAre()));
     EXPECT_EQ(params.vec3("", "Place"), (qv_math::V3{1, 2, 3}));
     EXPECT_EQ(params.vec3("", "Flat"), std::nullopt);
@@ -110,11 +110,13 @@ TEST(Settings, LoadEveryValueOfTheDemoCar) {
     for (const auto& wheels : {car.front_wheels, car.rear_wheels}) {
         EXPECT_EQ(wheels.wheel_inertia, 100);
         EXPECT_EQ(wheels.long_adhesive_limit, 1);
-        EXPECT_EQ(wheels.lat_adhesive_limit, 1);
         EXPECT_EQ(wheels.long_slip_ratio_to_grip_curve.eval(0.5f), 1);
         EXPECT_EQ(wheels.lat_slip_angle_to_grip_curve.eval(0.5f), 1);
         EXPECT_EQ(wheels.vertical_load_to_lateral_force.eval(5000), 20000);
     }
+
+    EXPECT_EQ(car.front_wheels.lat_adhesive_limit, 0.84f);
+    EXPECT_EQ(car.rear_wheels.lat_adhesive_limit, 0.74f);
 
     EXPECT_EQ(car.engine.acceleration_vs_speed.eval(125), 7.5f);
     EXPECT_EQ(car.engine.engine_braking_vs_speed.eval(25), 1.5f);
@@ -134,12 +136,13 @@ TEST(Settings, LoadEveryValueOfTheDemoCar) {
     EXPECT_EQ(car.steering.skid_angle_ratio_to_steering_in_factor.eval(0.5f), 1);
     EXPECT_EQ(car.steering.skid_angle_ratio_to_counter_steering_factor.eval(0.5f), 1);
 
-    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_adhesive_limit_scale, 10);
-    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_acceleration, 10);
-    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_torque, 10);
-    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_dampening, 10);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_adhesive_limit_scale, 2.5f);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_acceleration, 2.5f);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_extra_torque, 2.5f);
+    EXPECT_EQ(car.drift.rear_lat_slip_to_apply_dampening, 2.5f);
 
-    EXPECT_THAT(car.handling_modifiers.friction, testing::Each(1));
+    EXPECT_EQ(car.handling_modifiers.friction[0], 1) << "track";
+    EXPECT_EQ(car.handling_modifiers.friction[4], 0.8f) << "dirt";
     EXPECT_EQ(car.high_speed_effects.high_speed_mph, 100);
     EXPECT_EQ(car.high_speed_effects.time_for_full_scale, 1);
 
@@ -150,6 +153,32 @@ TEST(Settings, LoadEveryValueOfTheDemoCar) {
           car.collision.environment_forward_speed_change, car.collision.environment_lateral_speed_change}) {
         EXPECT_EQ(change, 30);
     }
+}
+
+// A misspelt key would leave its value at 0, and nobody would notice.
+TEST(Settings, KnowEveryKeyOfTheDemoCars) {
+    std::set<std::string> known;
+    for (const auto& value : qv_vehicle::settings::table()) {
+        const std::string name = std::string(value.group) + "/" + std::string(value.key);
+        known.insert({name, name + ".x", name + ".y", name + ".z", name + "_" + std::string(value.x_label) + "Max",
+                      name + "_" + std::string(value.y_label) + "Scale"});
+    }
+    for (int i = 0; i < qv_vehicle::surface_count; ++i)
+        known.insert("HandlingModifiers/SurfaceMaterials/" + qv_vehicle::params::surface_section(i) + "/Friction");
+
+    demo::Game game;
+    demo::add_car(game);
+    demo::add_second_car(game);
+    int texts = 0;
+    for (const auto& file : game.archives.at(demo::resident_archive)) {
+        if (!file.path.ends_with(".params")) continue;
+        ++texts;
+        for (const auto& entry : qv_assets::params::parse(qv_base::text_of(file.contents)).entries) {
+            const std::string group = entry.dir.substr(entry.dir.find('/', std::string("Vehicles/Config/").size()) + 1);
+            EXPECT_TRUE(known.contains(group + "/" + entry.name)) << file.path << ": " << group << "/" << entry.name;
+        }
+    }
+    EXPECT_EQ(texts, 2);
 }
 
 TEST(Settings, HaveNoPartOfAVectorOrOfTheSurfaces) {

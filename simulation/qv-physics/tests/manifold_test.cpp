@@ -96,11 +96,12 @@ TEST(ContactTables, MixTheSurfacesOfAPair) {
 
 TEST(ContactTables, ClassesOfLayersDoNotDependOnTheOrder) {
     struct Case {
-        std::uint32_t a, b, expected;
+        std::uint32_t a, b;
+        int expected;
     };
     for (const auto& [a, b, expected] : {Case{2, 9, 11}, Case{3, 19, 5}, Case{26, 31, 9}, Case{3, 3, 0}}) {
-        EXPECT_EQ(contact::pair_class(a, b), expected);
-        EXPECT_EQ(contact::pair_class(b, a), expected);
+        EXPECT_EQ(static_cast<int>(pair_class(a, b)), expected);
+        EXPECT_EQ(static_cast<int>(pair_class(b, a)), expected);
     }
 }
 

@@ -116,7 +116,7 @@ TEST(ChassisContacts, AreSeenFromTheCar) {
     contact.layer_b = layer::environment;
     contact.normal = {0, 0, 1};
     contact.separation = 0.03f;
-    contact.pair_class = 2;
+    contact.pair_class = qv_physics::PairClass::VehicleAndEnvironment;
 
     ChassisContacts contacts;
     contacts.add(contact, 7, {{0, 0, 10}, {0, 0, 4}});  // still 3 cm away
