@@ -13,6 +13,8 @@ namespace demo {
 inline constexpr const char* first_level = "downtown";
 inline constexpr const char* first_car = "musclecar_12";
 
+inline constexpr const char* second_car = "coupe_01";  // lighter, and faster through bends
+
 // The demo game before it is written. Paths are relative to the game folder, with forward slashes.
 struct Game {
     std::map<std::string, std::vector<ArchiveEntry>> archives;

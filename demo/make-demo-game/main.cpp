@@ -11,12 +11,23 @@ namespace {
 constexpr void (*subjects[])(demo::Game&) = {
     demo::add_about,
     demo::add_car,
+    demo::add_second_car,
+    demo::add_cameras,
+    demo::add_drivers,
     demo::add_level,
     demo::add_powerplays,
     demo::add_collision,
     demo::add_textures,
+    demo::add_materials,
     demo::add_models,
+    demo::add_car_looks,
+    demo::add_liveries,
+    demo::add_trucks,
+    demo::add_sky,
+    demo::add_lighting,
     demo::add_scenery,
+    demo::add_modes,
+    demo::add_season,
 };
 
 }  // namespace

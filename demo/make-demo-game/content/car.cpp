@@ -1,3 +1,4 @@
+#include "make-demo-game/content/cars.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "writers/params.hpp"
 
@@ -7,23 +8,76 @@ namespace {
 
 using Curve = ParameterCurve;
 
-ParameterGroup chassis() {
-    return {"Chassis",
-            {{"Mass", 1500},
-             {"COM.x", 0},
-             {"COM.y", 0.5},
-             {"COM.z", 0},
-             {"AngularDamping", 0.05},
-             {"ChassisLengthForInertia", 4},
-             {"ChassisWidthForInertia", 1.8},
-             {"ChassisHeightForInertia", 1.2},
-             {"InertiaScale", 1}}};
+// In what the cars drive differently.
+struct Handling {
+    const CarFrame& frame;
+    double mass;                       // kg
+    std::vector<double> acceleration;  // mph per second, at even steps up to 150 mph
+    double front_grip, rear_grip;  // in the car's weight, for each wheel: with less behind, the tail steps out first
+    double drift_start;            // m/s of the rear tyres sideways
+    std::vector<double> drift_turn_in;  // rad/s² at full lock, at even steps up to 60 degrees of skid
+    double steering_rate;               // degrees per second
+};
+
+const Handling muscle_handling = {.frame = muscle_car,
+                                  .mass = 1500,
+                                  .acceleration = {15, 15, 15, 0},
+                                  .front_grip = 0.84,
+                                  .rear_grip = 0.74,
+                                  .drift_start = 2.5,
+                                  .drift_turn_in = {1.9, 1.9, 1.7, 1.2, 0.5},
+                                  .steering_rate = 120};
+
+// Holds its line longer, and comes out of a drift sooner.
+const Handling coupe_handling = {.frame = coupe,
+                                 .mass = 1200,
+                                 .acceleration = {17, 17, 13, 0},
+                                 .front_grip = 0.94,
+                                 .rear_grip = 0.86,
+                                 .drift_start = 3.5,
+                                 .drift_turn_in = {1.5, 1.4, 1.1, 0.6, 0},
+                                 .steering_rate = 150};
+
+std::vector<ParameterGroup> chassis(const Handling& car) {
+    return {
+        {"Chassis",
+         {{"Mass", car.mass},
+          {"COM.x", 0},
+          {"COM.y", 0.5},
+          {"COM.z", 0},
+          {"AngularDamping", 0.05},
+          {"ChassisLengthForInertia", 4},
+          {"ChassisWidthForInertia", 1.8},
+          {"ChassisHeightForInertia", 1.2},
+          {"InertiaScale", 1}}},
+        {"Chassis/LimitAngVelInCollisions",
+         {{"PitchAngularVelocityLimit", 2},
+          {"RollAngularVelocityLimit", 2},
+          {"YawAngularVelocityLimit", 3},
+          {"PitchAngularVelocityLimitCrashState", 8},
+          {"RollAngularVelocityLimitCrashState", 8},
+          {"YawAngularVelocityLimitCrashState", 8},
+          {"CarCarYawVelocityLimit", 1.5}}},
+        // A car that stands with its nose at a wall turns away from it when the driver steers and accelerates.
+        {"Chassis/GreasedWall", {{"MaxSpeed", 4}, {"MinSteer", 0.3}, {"MinThrottle", 0.3}, {"TorqueMagnitude", 0.6}}},
+        {"Chassis/CarCarCollisions",
+         {{"Restitution", 0.2},
+          {"Friction", 0.1},
+          {"Make remote cars lighter on collisions by this amount", 1},
+          {"Make shunted cars lighter on collisions by this amount", 2},
+          {"Inverse mass scale if demolition boss vs drone", 0.5},
+          {"Inverse mass scale if standard vs drone", 1},
+          {"Inverse mass scale if standard vs crashed drone", 0.5},
+          {"Inverse mass scale if drone vs demolition boss", 2},
+          {"Inverse mass scale if drone vs standard", 1},
+          {"Inverse mass scale if crashed drone vs standard", 2},
+          {"Make this car lighter on collisions by this amount if it is AI", 1}}}};
 }
 
-ParameterGroup axle(const std::string& path) {
+ParameterGroup axle(const std::string& path, const CarFrame& frame) {
     return {path,
             {{"SuspensionSpringLength", 0.4},
-             {"WheelRadius", 0.35},
+             {"WheelRadius", frame.wheel_radius},
              {"RaycastNormalClippingAngle", 0.1},
              {"MaxSuspensionVelocity", 5},
              {"MaxSuspensionLength", 0.4},
@@ -32,30 +86,33 @@ ParameterGroup axle(const std::string& path) {
              {"SuspensionRelaxVsSuspVelocity", Curve{"Velocity(m per s)", "SuspensionRelax", {5, 5}, 10}}}};
 }
 
-ParameterGroup wheels(const std::string& path) {
+ParameterGroup wheels(const std::string& path, double grip) {
     return {path,
             {{"WheelInertia", 100},
              {"LongAdhesiveLimit", 1},
-             {"LatAdhesiveLimit", 1},
+             {"LatAdhesiveLimit", grip},
              {"LongSlipRatioToGripCurve", Curve{"Slip Ratio", "Grip", {1, 1}, 1}},
              {"LatSlipAngleToGripCurve", Curve{"Slip Ratio", "Grip", {1, 1}, 1}},
              {"VerticalLoadToLateralForce", Curve{"Load(newtons)", "LateralForce", {20000, 20000}, 20000}}}};
 }
 
-ParameterGroup engine() {
-    return {"Engine",
-            {{"000;AccelerationVsSpeed", Curve{"Speed(mph)", "Acceleration(mph per sec)", {15, 15, 15, 0}, 150}},
-             {"003;EngineBrakingVsSpeed", Curve{"Speed(mph)", "EngineBraking(mph per sec)", {0, 3, 3}, 100}},
-             {"004;ReversingVsSpeed", Curve{"Speed(mph)", "Reversing(mph per sec)", {8, 0}, 30}},
-             {"005;RearWheelPower", 1}}};
-}
-
-// Traction control scales the drive: a curve of zeros would leave the car standing.
-ParameterGroup traction_control() {
+std::vector<ParameterGroup> engine(const Handling& car) {
+    // Traction control scales the drive: a curve of zeros would leave the car standing.
     const Curve full_drive = {"WheelSpin", "TractionControl", {1, 1}, 100};
-    return {"Engine/TractionControl",
-            {{"000;StandardDrivingWheelSpinTractionControlCurve", full_drive},
-             {"001;StabaliseWheelSpinTractionControlCurve", full_drive}}};
+    return {{"Engine",
+             {{"000;AccelerationVsSpeed", Curve{"Speed(mph)", "Acceleration(mph per sec)", car.acceleration, 150}},
+              {"003;EngineBrakingVsSpeed", Curve{"Speed(mph)", "EngineBraking(mph per sec)", {0, 3, 3}, 100}},
+              {"004;ReversingVsSpeed", Curve{"Speed(mph)", "Reversing(mph per sec)", {8, 0}, 30}},
+              {"005;RearWheelPower", 1}}},
+            {"Engine/TractionControl",
+             {{"000;StandardDrivingWheelSpinTractionControlCurve", full_drive},
+              {"001;StabaliseWheelSpinTractionControlCurve", full_drive}}},
+            // Who lifts off in a bend and floors the pedal at once kicks the tail out.
+            {"Engine/HammerOn",
+             {{"002;HammerOnYawTorque", 6000},
+              {"003;ExtraHammerOnSteeringGrip", 50},
+              {"004;ThresholdForLettingOff", 0.2},
+              {"005;TimeToHammerOn", 0.4}}}};
 }
 
 ParameterGroup brake() {
@@ -64,95 +121,146 @@ ParameterGroup brake() {
              {"FrontAxleBrakePercent", 0.6}}};
 }
 
-ParameterGroup steering() {
-    return {"Steering",
-            {{"MaxSteeringAngle(deg)", 30},
-             {"MaxSteeringRate(deg per second)", 120},
-             {"MaxCounterSteeringRate(deg per second)", 200},
-             {"SpeedToAdditionalSteeringAngle(mph to deg)", Curve{"Speed", "SteeringAngle", {20, 5}, 150}},
-             {"TimeSteeringToSensitivity", Curve{"Time", "Sensitivity", {1, 1}, 1}},
-             {"MaxSteeringGrip", 400}}};
-}
-
-ParameterGroup oversteer() {
+std::vector<ParameterGroup> steering(const Handling& car) {
     const Curve unchanged = {"SkidAngleRatio", "Factor", {1, 1}, 1};
-    return {"Steering/OverSteer",
-            {{"SkidAngleRatioToSteeringInFactor", unchanged}, {"SkidAngleRatioToCounterSteeringFactor", unchanged}}};
+    return {{"Steering",
+             {{"MaxSteeringAngle(deg)", 30},
+              {"mMaxDriftBaseSteeringAngle(deg)", 28},
+              {"MaxSteeringRate(deg per second)", car.steering_rate},
+              {"MaxCounterSteeringRate(deg per second)", 200},
+              {"SpeedToAdditionalSteeringAngle(mph to deg)", Curve{"Speed", "SteeringAngle", {20, 5}, 150}},
+              {"TimeSteeringToSensitivity", Curve{"Time", "Sensitivity", {1, 1}, 1}},
+              {"MaxSteeringGrip", 400}}},
+            // The front wheels turn into a slide by themselves.
+            {"Steering/OverSteer",
+             {{"SkidAngleRatioToSteeringInFactor", unchanged},
+              {"SkidAngleRatioToCounterSteeringFactor", unchanged},
+              {"MinSkidAngleToAlignToVelocity", 4},
+              {"MaxSkidAngleToAlignToVelocity", 20},
+              {"SkidAngleRatioToMatchVelocityCurve", Curve{"SkidAngleRatio", "MatchVelocity", {0, 1}, 1}},
+              {"OnlyAlignWheelsOnceCountersteered", false}}}};
 }
 
-// Below these side slips of the rear wheels the car does not count as drifting.
-ParameterGroup drift() {
-    return {"Drift/SlipSpeedsToApplyEffects",
-            {{"RearLatSlipToApplyAdhesiveLimitScale", 10},
-             {"RearLatSlipToApplyExtraAcceleration", 10},
-             {"RearLatSlipToApplyExtraTorque", 10},
-             {"RearLatSlipToApplyDampening", 10}}};
-}
-
-// A drifting car is held to this speed sideways: without it a slide would end at once.
-ParameterGroup side_speed() {
-    return {"Drift/Side Speed", {{"AtSpeedToMaxSideSpeed", Curve{"AtSpeed", "MaxSideSpeed", {60, 60}, 150}}}};
-}
-
-// A change of speed, in mph, that wrecks the car.
-ParameterGroup crash_criterion() {
-    return {"Collision/CrashCriterion",
-            {{"Area of affect increases crash vulnerability by", 1},
-             {"Speed Change On Collision For Crash - Forward - Keyframed bodies", 30},
-             {"Speed Change On Collision For Crash - Lateral - Keyframed bodies", 30},
-             {"Speed Change On Collision For Crash - Forward - Custom bodies", 30},
-             {"Speed Change On Collision For Crash - Lateral - Custom bodies", 30},
-             {"Speed Change On Collision For Crash - Forward - Environment", 30},
-             {"Speed Change On Collision For Crash - Lateral - Environment", 30}}};
-}
-
-Bytes handling() {
-    std::vector<ParameterGroup> groups = {
-        chassis(),
-        {"Suspension", {{"WheelRayCastDisallowCosAngle", 0.3}}},
-        axle("Suspension/FrontAxle"),
-        axle("Suspension/RearAxle"),
-        wheels("Front Wheels"),
-        wheels("Rear Wheels"),
-        engine(),
-        traction_control(),
-        brake(),
-        steering(),
-        oversteer(),
-        drift(),
-        side_speed(),
-        {"HighSpeedEffects", {{"mHighSpeedMPH", 100}, {"mTimeAtHighSpeedForFullScale", 1}}},
-        crash_criterion(),
+// Full lock throws the tail out and holds it there under power, up to some forty degrees. The car keeps its speed, and
+// runs straight again half a second after the driver lets the wheel go.
+std::vector<ParameterGroup> drift(const Handling& car) {
+    constexpr double widest = 60;  // degrees of skid at the end of the curves
+    const auto by_skid = [&](const char* y_label, std::vector<double> samples) {
+        return Curve{"Angle", y_label, std::move(samples), widest};
     };
+    return {{"Drift/SlipSpeedsToApplyEffects",
+             {{"RearLatSlipToApplyAdhesiveLimitScale", car.drift_start},
+              {"RearLatSlipToApplyExtraAcceleration", car.drift_start},
+              {"RearLatSlipToApplyExtraTorque", car.drift_start},
+              {"RearLatSlipToApplyDampening", car.drift_start}}},
+            {"Drift/GameLogicDrifingState", {{"MinSpeed", 30}, {"RearLatSlipThreshold", 4}}},
+            {"Drift/Side Speed",
+             {{"SkidAngleToLatAdhesiveLimitScaleCurve", by_skid("AdhesiveLimit", {1, 0.8, 0.65, 0.6})},
+              {"SkidAngleToSideDampeningForce", by_skid("Acceleration", {1, 2, 4})},
+              {"SkidAngleToSideDampeningWithoutGasCurve", by_skid("Acceleration", {6, 6})},
+              {"AtSpeedToMaxSideSpeed", Curve{"AtSpeed", "MaxSideSpeed", {60, 60}, 150}}}},
+            {"Drift/Speed Maintain",
+             {{"SpeedToMaxMaintainAccel", Curve{"Speed (MPH)", "Accel (MPH)", {28, 28, 20, 0}, 160}}}},
+            {"Drift/Extra Torque",
+             {{"SkidAngleToGasTorqueCurve", by_skid("Acceleration", {-0.6, -1.2, -2, -3.5, -6})},
+              {"SkidAngleToNoGasTorqueCurve", by_skid("Acceleration", {-2, -3, -4, -5, -7})},
+              {"SkidAngleToSteeringTorqueCurve", by_skid("Acceleration", car.drift_turn_in)}}},
+            {"Drift/Extra Counter Torque",
+             {{"SkidAngleToCounterSteeringTorqueCurve", by_skid("Acceleration", {1, 2, 3, 3, 3})}}}};
+}
+
+std::vector<ParameterGroup> collision() {
+    return {// After a hit the car does not turn into the wall again.
+            {"Collision",
+             {{"FrictionSpeedLossPerSecond", Curve{"Speed MPH", "deceleration MPH", {0, 0.3}, 150}},
+              {"TimeToApplyYawCorrectionOnWorldCollisions", 0.35},
+              {"TimeToApplyYawCorrectionOnCarCollisions", 0.2},
+              {"UndersteerOnWorldCollisions", 0.3},
+              {"UndersteerOnCarCollisions", 0.1},
+              {"MinSpeedToApplySpeedLossAndYawCorrection", 15}}},
+            // A change of speed, in mph, that wrecks the car.
+            {"Collision/CrashCriterion",
+             {{"Area of affect increases crash vulnerability by", 1},
+              {"Speed Change On Collision For Crash - Forward - Keyframed bodies", 30},
+              {"Speed Change On Collision For Crash - Lateral - Keyframed bodies", 30},
+              {"Speed Change On Collision For Crash - Forward - Custom bodies", 30},
+              {"Speed Change On Collision For Crash - Lateral - Custom bodies", 30},
+              {"Speed Change On Collision For Crash - Forward - Environment", 30},
+              {"Speed Change On Collision For Crash - Lateral - Environment", 30}}},
+            {"Collision/Object Collisions",
+             {{"SpeedToMaxDecelerationCurve", Curve{"Speed MPH", "deceleration MPH", {0, 4}, 150}},
+              {"LightObjectEffectForFullDeceleration", 40},
+              {"MediumObjectEffectForFullDeceleration", 20},
+              {"HeavyObjectEffectForFullDeceleration", 10}}},
+            {"Collision/CollisionsWithNemesis",
+             {{"TimeToApplyIncreasedDampingOnNemesisCollision", 1}, {"DampingOnNemesisCollision", 0.95}}}};
+}
+
+std::vector<ParameterGroup> surroundings() {
+    std::vector<ParameterGroup> groups = {
+        {"HighSpeedEffects", {{"mHighSpeedMPH", 100}, {"mTimeAtHighSpeedForFullScale", 1}, {"mDecreaseScale", 2}}},
+        {"Draft",
+         {{"SpeedToDraftAccelerationCurve", Curve{"Speed MPH", "acceleration MPH", {0, 2, 4}, 150}},
+          {"TimeForFullDraftAcceleration", 1.5}}},
+        {"AreaOfEffect",
+         {{"ForcedDriftSpeedMaintain", 0.8}, {"SideAcceleration", 4}, {"ForceDriftTime", 0.6}, {"DriftYaw", 0.5}}}};
     // Grip counts only when all twelve surfaces have it.
-    for (const char* surface : {"track", "wettrack", "concrete", "wetconcrete", "dirt", "sand", "metal", "wet metal",
-                                "cobbles", "wood", "water", "not driveable"}) {
-        groups.push_back({"HandlingModifiers/SurfaceMaterials/handling " + std::string(surface), {{"Friction", 1}}});
+    for (const auto& [surface, friction] :
+         std::initializer_list<std::pair<const char*, double>>{{"track", 1},
+                                                               {"wettrack", 0.9},
+                                                               {"concrete", 1},
+                                                               {"wetconcrete", 0.9},
+                                                               {"dirt", 0.8},
+                                                               {"sand", 0.7},
+                                                               {"metal", 0.9},
+                                                               {"wet metal", 0.8},
+                                                               {"cobbles", 0.95},
+                                                               {"wood", 0.9},
+                                                               {"water", 0.6},
+                                                               {"not driveable", 1}}) {
+        groups.push_back(
+            {"HandlingModifiers/SurfaceMaterials/handling " + std::string(surface), {{"Friction", friction}}});
     }
-    return params::write("/Vehicles/Config/" + std::string(first_car), groups);
+    return groups;
+}
+
+Bytes handling_text(const Handling& car) {
+    std::vector<ParameterGroup> groups = {{"Suspension", {{"WheelRayCastDisallowCosAngle", 0.3}}},
+                                          axle("Suspension/FrontAxle", car.frame),
+                                          axle("Suspension/RearAxle", car.frame),
+                                          wheels("Front Wheels", car.front_grip),
+                                          wheels("Rear Wheels", car.rear_grip),
+                                          brake()};
+    for (const auto& more : {chassis(car), engine(car), steering(car), drift(car), collision(), surroundings()})
+        groups.insert(groups.end(), more.begin(), more.end());
+    return params::write("/Vehicles/Config/" + car.frame.name, groups);
 }
 
 // Where the wheels sit, in metres from the middle of the car: x sideways, y up, z ahead.
-Bytes wheel_centres() {
-    struct Centre {
-        float x, y, z;
-    };
+Bytes wheel_centres(const CarFrame& frame) {
     ByteBuilder out;
     out.u32(1).u32(4);
-    for (const auto& [x, y, z] : {Centre{0.8f, 0.35f, 1.3f}, Centre{-0.8f, 0.35f, 1.3f}, Centre{0.8f, 0.35f, -1.3f},
-                                  Centre{-0.8f, 0.35f, -1.3f}}) {
-        out.f32(x).f32(y).f32(z);
+    for (const float axle : {frame.front_axle, frame.rear_axle}) {
+        for (const float side : {frame.half_track, -frame.half_track}) out.f32(side).f32(frame.wheel_radius).f32(axle);
     }
     return out.bytes;
+}
+
+void add_handling(Game& game, const Handling& car) {
+    const std::string path = "vehicles/handling/configs/" + car.frame.name;
+    auto& resident = game.archives[resident_archive];
+    resident.push_back({path + ".params", handling_text(car)});
+    resident.push_back({path + ".rdata", wheel_centres(car.frame)});
 }
 
 }  // namespace
 
 void add_car(Game& game) {
-    const std::string path = "vehicles/handling/configs/" + std::string(first_car);
-    auto& resident = game.archives[resident_archive];
-    resident.push_back({path + ".params", handling()});
-    resident.push_back({path + ".rdata", wheel_centres()});
+    add_handling(game, muscle_handling);
+}
+
+void add_second_car(Game& game) {
+    add_handling(game, coupe_handling);
 }
 
 }  // namespace demo

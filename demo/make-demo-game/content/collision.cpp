@@ -1,9 +1,10 @@
-#include <algorithm>
-#include <cmath>
+#include <map>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/obstacles.hpp"
-#include "make-demo-game/content/track.hpp"
+#include "make-demo-game/content/shapes.hpp"
+#include "make-demo-game/content/town.hpp"
 #include "writers/level_collision.hpp"
 #include "writers/respot_boxes.hpp"
 
@@ -11,54 +12,95 @@ namespace demo {
 
 namespace {
 
-constexpr std::uint32_t road_material = 1;
-constexpr std::uint32_t verge_material = 13;
+// How levels number what things are made of.
+constexpr std::uint32_t tarmac = 1, old_tarmac = 2, earth = 10, masonry = 13;
 constexpr std::uint32_t not_for_wheels = 12;
 
-float distance_to_road(float x, float z) {
-    float nearest = ground_size;
-    const std::vector<RoadNode>& nodes = road();
-    for (std::size_t i = 0; i < nodes.size(); ++i) {
-        const Point& from = nodes[i].position;
-        const Point& to = nodes[(i + 1) % nodes.size()].position;
-        const float along_x = to[0] - from[0], along_z = to[2] - from[2];
-        const float share =
-            ((x - from[0]) * along_x + (z - from[2]) * along_z) / (along_x * along_x + along_z * along_z);
-        const float fraction = std::clamp(share, 0.f, 1.f);
-        nearest = std::min(nearest, std::hypot(x - from[0] - fraction * along_x, z - from[2] - fraction * along_z));
+std::uint32_t material_of(Surface surface) {
+    switch (surface) {
+        case Surface::road:
+        case Surface::kerb:
+            return tarmac;
+        case Surface::yard:
+            return old_tarmac;
+        case Surface::verge:
+        case Surface::land:
+            return earth;
     }
-    return nearest;
+    return 0;
 }
 
-// Flat ground in square cells, of which those that touch the road have its grip.
+// The ground, one part for each material.
 std::vector<CollisionSubpart> floor() {
-    constexpr float cell = 20;  // m
-    constexpr float edge = ground_size / 2;
-    CollisionSubpart on_road = {.material = road_material};
-    CollisionSubpart beside_road = {.material = verge_material};
-    for (float x = -edge; x < edge; x += cell) {
-        for (float z = -edge; z < edge; z += cell) {
-            const bool touches = distance_to_road(x + cell / 2, z + cell / 2) < (road_width + cell) / 2;
-            (touches ? on_road : beside_road).grid({x, 0, z}, {0, 0, cell}, {cell, 0, 0});
+    std::vector<CollisionSubpart> parts;
+    for (const std::uint32_t material : {tarmac, earth, old_tarmac}) {
+        CollisionSubpart part = {.material = material};
+        std::map<std::uint32_t, std::uint32_t> numbers;  // of the part's own points, by those of the ground
+        for (const auto& [corners, surface] : ground().pieces) {
+            if (material_of(surface) != material) continue;
+            for (const std::uint32_t corner : corners) {
+                const auto next = static_cast<std::uint32_t>(part.vertices.size());
+                const auto [number, is_new] = numbers.emplace(corner, next);
+                if (is_new) part.vertices.push_back(ground().points[corner]);
+                part.indices.push_back(number->second);
+            }
+        }
+        parts.push_back(std::move(part));
+    }
+    return parts;
+}
+
+// A thin sheet on the yard. Bodies meet it, but wheels stand on the ground below.
+CollisionSubpart sheet() {
+    CollisionSubpart sheet = {.filter_info = not_for_wheels};
+    sheet.grid({-8, 0.02f, 30}, {0, 0, 12}, {16, 0, 0});
+    return sheet;
+}
+
+CollisionSubpart barrier_wall() {
+    CollisionSubpart part = {.material = masonry};
+    for (const BarrierProfile& profile : barrier())
+        part.vertices.insert(part.vertices.end(), profile.begin(), profile.end());
+    constexpr auto columns = static_cast<std::uint32_t>(std::tuple_size_v<BarrierProfile>);
+    for (std::uint32_t here = 0; here + columns < part.vertices.size(); here += columns) {
+        for (std::uint32_t i = here; i + 1 < here + columns; ++i) {
+            const std::uint32_t ahead = i + columns;
+            part.indices.insert(part.indices.end(), {i, ahead, ahead + 1, i, ahead + 1, i + 1});
         }
     }
-    return {on_road, beside_road};
+    return part;
 }
 
-// A thin sheet over the last places of the start grid. Bodies meet it, but wheels stand on the road below.
-CollisionSubpart sheet() {
-    constexpr float height = 0.02f, length = 12, width = 16;  // m
-    const Point center = near_start(47, 0);
-    CollisionSubpart sheet = {.filter_info = not_for_wheels};
-    sheet.grid({center[0] - width / 2, height, center[2] - length / 2}, {0, 0, length}, {width, 0, 0});
-    return sheet;
+// The sides and the top of a block that stands on the ground, as in shapes.hpp.
+void add_block(CollisionSubpart& part, const Stance& stance, const Point& half_extents) {
+    const auto [side, half_height, on] = half_extents;
+    const Point up = {0, 2 * half_height, 0};
+    const Point left = stance.direction(2 * side, 0, 0), ahead = stance.direction(0, 0, 2 * on);
+    const Point low = stance.at(-side, 0, -on), high = stance.at(side, 2 * half_height, on);
+    part.grid(low, ahead, up).grid(low, up, left).grid(low + up, ahead, left);
+    part.grid(high, -1.f * up, -1.f * ahead).grid(high, -1.f * left, -1.f * up);
+}
+
+// Houses, the trees inside the lap, and the towers of the start gate. Who drives off the road meets them.
+CollisionSubpart town() {
+    CollisionSubpart part = {.material = masonry};
+    for (const Building& house : buildings())
+        add_block(part, {house.foot, house.heading}, {house.half_depth(), house.height() / 2, house.half_length()});
+    for (const Tree& tree : trees()) {
+        constexpr float trunk = 0.2f, trunk_height = 3;  // m
+        if (distance_to_road(tree.foot[0], tree.foot[2]) < 0)
+            add_block(part, {tree.foot, tree.heading}, {trunk, trunk_height / 2, trunk});
+    }
+    for (const float side : {-start_gate_half_span, start_gate_half_span})
+        add_block(part, {near_start(0, side), road()[start_line.link].heading}, {0.5f, 4, 0.5f});
+    return part;
 }
 
 std::vector<CollisionSubpart> obstacles() {
     CollisionSubpart slope;
     slope.grid(ramp.corner, {0, ramp.height, ramp.length}, {ramp.width, 0, 0});
 
-    CollisionSubpart sides = {.material = verge_material};
+    CollisionSubpart sides = {.material = masonry};
     const auto& [x, y, z] = wall.half_extents;
     const Point low = {wall.center[0] - x, wall.center[1] - y, wall.center[2] - z};
     const Point high = {wall.center[0] + x, wall.center[1] + y, wall.center[2] + z};
@@ -70,7 +112,7 @@ std::vector<CollisionSubpart> obstacles() {
     return {slope, sides};
 }
 
-// One body of every kind, in a row on the inner ground.
+// One body of every kind, in a row on the yard.
 std::vector<Prop> props() {
     using enum PropMotion;
     const auto at = [](float x, float y) -> Point { return {x, y, 60}; };
@@ -104,10 +146,12 @@ std::vector<RespotBox> nets() {
 
 void add_collision(Game& game) {
     const std::string level = first_level;
-    std::vector<CollisionSubpart> ground = floor();
-    ground.push_back(sheet());
+    std::vector<CollisionSubpart> fixed = floor();
+    fixed.push_back(sheet());
+    fixed.push_back(barrier_wall());
+    fixed.push_back(town());
     auto& archive = game.archives[level_archive(level)];
-    archive.push_back({"physics/" + level + ".hkcoll", level_collision(ground), Packing::lzss});
+    archive.push_back({"physics/" + level + ".hkcoll", level_collision(fixed), Packing::lzss});
     archive.push_back({"physics/" + level + ".hkrbxs", respot_boxes(nets()), Packing::lzss});
     archive.push_back({"subtracks/a/tl.hkcoll", level_collision(obstacles()), Packing::lzss});
     archive.push_back({"subtracks/a/" + level + ".hkrbs", rigid_bodies(props()), Packing::lzss});

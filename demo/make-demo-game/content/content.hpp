@@ -8,11 +8,22 @@ namespace demo {
 
 void add_about(Game& game);
 void add_car(Game& game);
+void add_second_car(Game& game);
+void add_cameras(Game& game);
+void add_drivers(Game& game);
 void add_level(Game& game);
 void add_powerplays(Game& game);
 void add_collision(Game& game);
 void add_textures(Game& game);
+void add_materials(Game& game);
 void add_models(Game& game);
+void add_car_looks(Game& game);
+void add_liveries(Game& game);
+void add_trucks(Game& game);
+void add_sky(Game& game);
+void add_lighting(Game& game);
 void add_scenery(Game& game);
+void add_modes(Game& game);
+void add_season(Game& game);
 
 }  // namespace demo

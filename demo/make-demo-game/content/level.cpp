@@ -1,31 +1,49 @@
+#include <algorithm>
+
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/sectors.hpp"
 #include "make-demo-game/content/track.hpp"
+#include "writers/params.hpp"
 #include "writers/places.hpp"
 
 namespace demo {
 
 namespace {
 
-constexpr int grid_places = 8;
-
-// Two columns, each car half a length behind the one beside it.
-std::vector<Place> start_grid() {
-    constexpr float first_row = 8, row_distance = 6, half_column_distance = 3.5f;  // m
-    std::vector<Place> places;
-    for (int i = 0; i < grid_places; ++i) {
-        const float side = i % 2 == 0 ? -half_column_distance : half_column_distance;
-        places.push_back({.name = "Entity_StartPosition" + std::to_string(i + 1),
-                          .position = near_start(first_row + row_distance * static_cast<float>(i), side),
-                          .heading = road()[start_line.link].heading,
-                          .order = static_cast<float>(i + 1)});
+std::vector<Sector> sector_list() {
+    constexpr float overhang = 30;  // m by which houses and ground may reach into the next sector
+    std::vector<Sector> list;
+    for (std::size_t sector = 0; sector < sectors::count; ++sector) {
+        list.push_back({.name = sectors::name(sector),
+                        .corners = sectors::corners(sector),
+                        .textures = {0},
+                        .extent = sectors::corners(sector, overhang)});
     }
-    return places;
+    return list;
 }
 
-// One sector holds the whole level.
-std::vector<Sector> sectors() {
-    constexpr float edge = ground_size / 2;
-    return {{.name = "q1", .corners = {{{-edge, -edge}, {edge, -edge}, {edge, edge}, {-edge, edge}}}, .textures = {0}}};
+// Small things are too far away to be seen from two sectors farther on.
+SectorVisibility visibility() {
+    const auto distance = [](std::size_t a, std::size_t b) { return a > b ? a - b : b - a; };
+    SectorVisibility rows;
+    for (std::size_t from = 0; from < sectors::count; ++from) {
+        auto& row = rows[sectors::name(from)];
+        for (std::size_t to = 0; to < sectors::count; ++to) {
+            const std::size_t apart = std::max(distance(from / sectors::columns, to / sectors::columns),
+                                               distance(from % sectors::columns, to % sectors::columns));
+            if (apart >= 2) row[sectors::name(to)] = "mid";
+        }
+    }
+    return rows;
+}
+
+Bytes detail_distances() {
+    return params::write("/EnvironmentQV", {{"LODs",
+                                             {{"a; High LOD Draw Dist", sectors::small_things_end},
+                                              {"b; Mid LOD Draw Dist", sectors::full_forms_end},
+                                              {"c; Low LOD Draw Dist", sectors::simple_forms_end},
+                                              {"e; High LOD Fade Range", sectors::small_things_fade},
+                                              {"e; Low LOD Fade Range", sectors::simple_forms_fade}}}});
 }
 
 }  // namespace
@@ -39,9 +57,10 @@ void add_level(Game& game) {
     const auto add = [&](const std::string& path, Bytes contents) {
         archive.push_back({path, std::move(contents), Packing::lzss});
     };
-    add("sectors/" + level + ".sectorinfo", sector_info(sectors(), 1));
+    add("sectors/" + level + ".sectorinfo", sector_info(sector_list(), 1));
     add("subtracks/a/" + level + ".entities", entities(start_grid()));
-    add("subtracks/a/sectorvisibility.xml", sector_visibility({{"q1", {}}}));
+    add("params/citylod.params", detail_distances());
+    add("subtracks/a/sectorvisibility.xml", sector_visibility(visibility()));
 
     const std::string route_folder = "event/racing/tracklogic/a/";
     add(route_folder + "track.lip", route::network(road()));

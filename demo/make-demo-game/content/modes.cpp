@@ -305,6 +305,10 @@ void add_modes(Game& game) {
                                                                             helicopter("HelicopterRevenge", true)})));
     add("tracks/" + std::string(first_level) + "/params/racesetupoverlay_a",
         long_text_of("/RaceSetupOverlay", opponents()));
+
+    // With a crash text, hits wreck the player's car in a survival. What it leaves out are the engine's own values.
+    resident.push_back({"vehicles/crashstate/generic.params",
+                        params::write("/Vehicles/CrashState/Config/Generic", {{"Common", {{"Centre of mass.y", 0.6}}}})});
 }
 
 }  // namespace demo

@@ -1,11 +1,14 @@
 #pragma once
 
-#include "writers/route.hpp"
+#include <array>
+#include <vector>
 
-// What stands on the level's inner ground. It is drawn in one file and collided with in another.
+#include "writers/point.hpp"
+
+// What stands in the level and stops cars. It is drawn in one file and collided with in another.
 namespace demo {
 
-// Rises along z, one metre in ten.
+// In the yard. It rises along z, one metre in ten.
 struct Ramp {
     Point corner;
     float length;
@@ -14,10 +17,20 @@ struct Ramp {
 };
 inline constexpr Ramp ramp = {.corner = {-45, 0, -20}, .length = 40, .width = 12, .height = 4};
 
+// In the yard, too.
 struct Wall {
     Point center;
     Point half_extents;
 };
 inline constexpr Wall wall = {.center = {45, 2, 0}, .half_extents = {0.5f, 2, 20}};
+
+// A low concrete wall that goes round the whole road on its outer side, the drivers' left. Drivers leave the road now
+// and then, so it needs its distance.
+inline constexpr float barrier_distance = 22;  // m, from the middle of the road
+
+// The wall's profile along the lap: the foot and the top of the side that faces the road, then of the other one. The
+// last one lies where the first one does.
+using BarrierProfile = std::array<Point, 4>;
+std::vector<BarrierProfile> barrier();
 
 }  // namespace demo

@@ -13,8 +13,8 @@ constexpr const char* tank_timeline = "powerplays/gas_tank";
 
 // A gas tank beside the far straight blows up and endangers the road next to it.
 Point tank_position() {
-    const RoadNode& node = road()[9];  // in the middle of that straight
-    return node.position - (road_width / 2 + 5) * right_of(node.heading);
+    const RoadNode node = road_at(1400);
+    return node.position + (road_width / 2 + 5) * left_of(node.heading);
 }
 
 constexpr Point reach = {15, 10, 15};  // of the blast to each side

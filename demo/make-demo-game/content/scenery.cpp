@@ -1,6 +1,7 @@
 #include "writers/scenery.hpp"
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/obstacles.hpp"
 #include "make-demo-game/content/track.hpp"
 #include "writers/models.hpp"
@@ -20,12 +21,12 @@ CameraPath opening_flight() {
     return flight;
 }
 
-// A board that turns on the inner side of the start line.
+// A board that turns on the inner side of the start line, far enough from the road.
 constexpr const char* sign_folder = "props/";
 constexpr const char* sign = "start_sign";
 
 std::vector<ModelPart> sign_model() {
-    ModelPart board = {.material = "bricks"};
+    ModelPart board = part_in("banner");
     board.box({0, 4, 0}, {2, 1, 0.1f});
     return {board};
 }
@@ -38,7 +39,7 @@ void add_scenery(Game& game) {
     archive.push_back({"cameras/camerasplines.xml", camera_splines({opening_flight()})});
     archive.push_back({"subtracks/a/tl.xml", instances({{"ramp", ramp.corner}, {"wall", wall.center}})});
     archive.push_back(
-        {"moving_assets.xml", moving_assets({{sign_folder, sign, near_start(0, road_width / 2 + 5), 0.5f}})});
+        {"moving_assets.xml", moving_assets({{sign_folder, sign, near_start(15, road_width / 2 + 16), 0.5f}})});
     archive.push_back({sign_folder + std::string(sign) + ".model", models::write(sign_model())});
 }
 

@@ -1,90 +1,244 @@
 #include "writers/textures.hpp"
 
 #include <cmath>
-#include <numbers>
 
 #include "make-demo-game/content/content.hpp"
-#include "writers/models.hpp"
+#include "make-demo-game/content/paint.hpp"
 
 namespace demo {
 
 namespace {
 
-using textures::Texture;
+constexpr Shade white = {0.88f, 0.88f, 0.86f};
+constexpr Shade red = {0.78f, 0.12f, 0.1f};
 
-Colour grey(int value) {
-    const auto channel = static_cast<std::uint8_t>(value);
-    return {channel, channel, channel, 255};
+float whole(float value) {
+    return std::floor(value);
+}
+float rest(float value) {
+    return value - std::floor(value);
 }
 
-// The same speckles on every run: 0 to 15.
-int speckle(std::uint32_t x, std::uint32_t y) {
-    std::uint32_t mixed = x * 0x9E3779B1 ^ y * 0x85EBCA77;
-    mixed ^= mixed >> 15;
-    mixed *= 0x2C1B3C6D;
-    return static_cast<int>(mixed >> 28);
+// A number from 0 to 1 for a cell of a grid.
+float of_cell(float x, float y, std::uint32_t salt) {
+    return scatter(static_cast<std::uint32_t>(x) + 131 * salt, static_cast<std::uint32_t>(y) + 17 * salt);
 }
 
-// White lines at both edges, and a broken one in the middle.
-Colour asphalt(std::uint32_t x, std::uint32_t y) {
-    const bool is_edge = x == 4 || x == 5 || x == 122 || x == 123;
-    const bool is_middle = (x == 63 || x == 64) && y < 64;
-    return is_edge || is_middle ? grey(225) : grey(60 + speckle(x, y));
+// ---- The ground. The road's texture spans its whole width, and 20 m of its length.
+
+Shade asphalt(float x, float y) {
+    const float grain = of_cell(whole(512 * x), whole(512 * y), 1), stains = dirt(x, y, 5, 2);
+    Shade shade = Shade{0.34f, 0.34f, 0.35f} * (0.8f + 0.24f * grain + 0.1f * stains + 0.08f * dirt(x, y, 96, 3));
+    // Tyres darken the lines that most drivers take.
+    const float off_line = std::abs(std::abs(x - 0.5f) - 0.13f);
+    shade = shade * (0.86f + 0.14f * std::clamp(off_line / 0.09f, 0.f, 1.f));
+    const float edge = std::min(x, 1 - x);
+    const bool is_edge_line = edge > 0.02f && edge < 0.03f;
+    const bool is_middle_line = std::abs(x - 0.5f) < 0.004f && y < 0.4f;
+    if (is_edge_line || is_middle_line) shade = mix(shade, white, 0.55f + 0.45f * grain);
+    return shade;
 }
 
-Colour grass(std::uint32_t x, std::uint32_t y) {
-    const int shade = speckle(x, y);
-    return {static_cast<std::uint8_t>(50 + shade), static_cast<std::uint8_t>(95 + 2 * shade), 40, 255};
+// Red and white blocks of two metres, with a concrete edge on the outer side.
+Shade kerb(float x, float y) {
+    const Shade block = y < 0.5f ? red : white;
+    const float worn = dirt(x, y, 8, 3);
+    return x > 0.9f ? Shade{0.5f, 0.5f, 0.48f} : block * (0.75f + 0.3f * worn);
 }
 
-Colour bricks(std::uint32_t x, std::uint32_t y) {
-    const std::uint32_t row = y / 8;
-    const bool is_joint = y % 8 == 0 || (x + row % 2 * 8) % 16 == 0;
-    return is_joint ? grey(170) : Colour{static_cast<std::uint8_t>(140 + speckle(x / 16, row)), 70, 50, 255};
+Shade meadow(float x, float y) {
+    const float blades = dirt(x, y, 48, 4), patches = dirt(x, y, 3, 5);
+    return mix({0.25f, 0.37f, 0.13f}, {0.42f, 0.46f, 0.2f}, patches) * (0.7f + 0.5f * blades);
 }
 
-// Orange with a dark stripe along the car.
-Colour paint(std::uint32_t x, std::uint32_t) {
-    return x >= 26 && x < 38 ? Colour{40, 45, 60, 255} : Colour{235, 120, 30, 255};
+Shade mown_grass(float x, float y) {
+    const float blades = dirt(x, y, 64, 6);
+    const float stripe = rest(2 * x) < 0.5f ? 1 : 0.92f;
+    return mix({0.3f, 0.45f, 0.16f}, {0.36f, 0.47f, 0.2f}, dirt(x, y, 4, 7)) * (stripe * (0.75f + 0.4f * blades));
 }
 
-// A tyre with a light rim of five spokes; outside it nothing is seen.
-Colour wheel(std::uint32_t x, std::uint32_t y) {
-    const float across = static_cast<float>(x) - 31.5f, up = static_cast<float>(y) - 31.5f;
-    const float radius = std::hypot(across, up);
-    if (radius > 31) return {0, 0, 0, 0};
-    const bool is_spoke = std::cos(5 * std::atan2(up, across)) > 0;
-    return radius > 21 ? grey(25) : radius > 18 || is_spoke ? grey(200) : grey(70);
+// Concrete slabs of five metres, with the marks of many turns.
+Shade yard(float x, float y) {
+    const float slab = of_cell(whole(4 * x), whole(4 * y), 8);
+    const bool is_joint = std::min(rest(4 * x), rest(4 * y)) < 0.015f;
+    const float ring = std::abs(std::hypot(x - 0.5f, y - 0.5f) - 0.33f);
+    const float rubber = std::clamp(1 - ring / 0.012f, 0.f, 1.f) * dirt(x, y, 6, 9);
+    const Shade shade = Shade{0.52f, 0.51f, 0.48f} * (0.82f + 0.1f * slab + 0.16f * dirt(x, y, 24, 10));
+    return is_joint ? shade * 0.6f : shade * (1 - 0.5f * rubber);
 }
 
-// Materials ask for their textures by the hash of the name.
-Texture texture(const std::string& name, const Picture& picture, Pixels pixels = Pixels::bc1) {
-    return {models::material_hash(name), name, textures::dds(picture, pixels)};
+Shade concrete(float x, float y) {
+    return Shade{0.6f, 0.59f, 0.56f} * (0.75f + 0.2f * dirt(x, y, 4, 11) + 0.12f * dirt(x, y, 32, 12));
+}
+
+// Plates of four metres: grey, with coloured ones in between, and a red line along the top.
+Shade barrier(float x, float y) {
+    const float plate = whole(2 * x);
+    const bool is_joint = rest(2 * x) < 0.01f;
+    Shade shade = plate == 0 ? Shade{0.66f, 0.66f, 0.64f} : Shade{0.16f, 0.3f, 0.55f};
+    if (plate == 1 && std::abs(y - 0.55f) < 0.12f && rest(16 * x) < 0.6f) shade = white;
+    if (y < 0.12f) shade = red;
+    return shade * (is_joint ? 0.5f : 0.8f + 0.25f * dirt(x, y, 8, 13) - 0.2f * std::max(0.f, y - 0.8f));
+}
+
+// ---- Houses. Four windows side by side, in four floors.
+
+Shade window(float x, float y, float column, float row, std::uint32_t salt) {
+    const float mood = of_cell(column, row, salt);
+    const Shade sky = mix({0.4f, 0.52f, 0.62f}, {0.14f, 0.2f, 0.27f}, y);
+    if (mood > 0.8f) return mix(sky, {0.85f, 0.8f, 0.68f}, y < 0.5f ? 0.8f : 0.15f);  // a blind
+    return sky * (0.7f + 0.45f * mood + (std::abs(x - 0.5f) < 0.04f ? -0.3f : 0));
+}
+
+Shade brick_house(float x, float y) {
+    const float column = whole(4 * x), row = whole(4 * y), across = rest(4 * x), down = rest(4 * y);
+    const bool is_window = across > 0.28f && across < 0.72f && down > 0.22f && down < 0.78f;
+    const bool is_frame = across > 0.24f && across < 0.76f && down > 0.17f && down < 0.84f;
+    if (is_window) return window((across - 0.28f) / 0.44f, (down - 0.22f) / 0.56f, column, row, 14);
+    if (is_frame) return {0.78f, 0.75f, 0.68f};
+    const float course = whole(96 * y), brick = whole(48 * x + (std::fmod(course, 2.f) == 0 ? 0.5f : 0));
+    const bool is_joint = rest(96 * y) < 0.2f;
+    const Shade clay = mix({0.55f, 0.27f, 0.2f}, {0.45f, 0.2f, 0.16f}, of_cell(brick, course, 15));
+    return is_joint ? Shade{0.6f, 0.5f, 0.44f} : clay;
+}
+
+Shade flats(float x, float y) {
+    const float column = whole(4 * x), row = whole(4 * y), across = rest(4 * x), down = rest(4 * y);
+    const Shade plaster = Shade{0.82f, 0.76f, 0.62f} * (0.88f + 0.16f * dirt(x, y, 6, 16));
+    if (down > 0.62f && across > 0.08f && across < 0.92f) {  // a balcony
+        return rest(24 * across) < 0.4f || down < 0.67f ? Shade{0.28f, 0.3f, 0.33f} : plaster * 0.62f;
+    }
+    if (down > 0.18f && across > 0.16f && across < 0.84f)
+        return window((across - 0.16f) / 0.68f, (down - 0.18f) / 0.6f, column, row, 17);
+    return down < 0.05f ? plaster * 0.75f : plaster;
+}
+
+Shade office(float x, float y) {
+    const float column = whole(8 * x), row = whole(8 * y), across = rest(8 * x), down = rest(8 * y);
+    if (across < 0.06f || down < 0.08f) return {0.62f, 0.65f, 0.68f};
+    const float pane = of_cell(column, row, 18);
+    const Shade glass = mix({0.3f, 0.45f, 0.56f}, {0.17f, 0.28f, 0.38f}, 0.6f * down + 0.4f * pane);
+    return static_cast<int>(row) % 2 == 1 ? glass * 0.72f : glass;
+}
+
+Shade shops(float x, float y) {
+    const float shop = whole(4 * x), across = rest(4 * x);
+    constexpr Shade awnings[] = {
+        {0.7f, 0.18f, 0.14f}, {0.15f, 0.42f, 0.32f}, {0.85f, 0.62f, 0.16f}, {0.18f, 0.3f, 0.55f}};
+    const Shade& colour = awnings[static_cast<std::size_t>(shop)];
+    if (across < 0.05f || across > 0.95f || y < 0.05f) return {0.55f, 0.53f, 0.5f};
+    if (y < 0.2f) return mix(colour, white, std::abs(y - 0.125f) < 0.03f && rest(9 * across) < 0.65f ? 0.9f : 0);
+    if (y < 0.3f) return rest(5 * across) < 0.5f ? colour : white;
+    if (y > 0.9f) return {0.36f, 0.35f, 0.34f};
+    // A door on the right, and a window with lit shelves behind its glass.
+    const bool is_door = across > 0.68f;
+    const float pane = is_door ? (across - 0.68f) / 0.27f : (across - 0.05f) / 0.63f;
+    if (pane < 0.04f || pane > 0.96f || (is_door && y > 0.8f)) return colour * 0.55f;
+    const Shade glass = mix({0.3f, 0.36f, 0.4f}, {0.1f, 0.12f, 0.14f}, (y - 0.3f) / 0.6f);
+    const float shelf = rest(5 * y);
+    const bool is_ware =
+        !is_door && shelf > 0.35f && of_cell(whole(12 * pane), whole(5 * y), 19) > 0.35f && rest(12 * pane) > 0.25f;
+    if (is_ware) return mix({0.75f, 0.6f, 0.35f}, colour, of_cell(whole(12 * pane), whole(5 * y), 33)) * 0.8f;
+    return mix(glass, {0.7f, 0.62f, 0.45f}, is_door ? 0 : 0.25f);
+}
+
+// ---- Things beside the road
+
+Shade crowd(float x, float y) {
+    const float row = whole(16 * y), seat = whole(40 * x);
+    const float across = rest(40 * x) - 0.5f, down = rest(16 * y);
+    if (of_cell(seat, row, 20) > 0.86f) return {0.3f, 0.36f, 0.5f};  // an empty seat
+    if (std::hypot(across, 1.6f * (down - 0.25f)) < 0.25f)
+        return mix({0.9f, 0.72f, 0.58f}, {0.4f, 0.27f, 0.2f}, of_cell(seat, row, 21));
+    if (down > 0.42f && std::abs(across) < 0.42f) {
+        return {0.25f + 0.7f * of_cell(seat, row, 22), 0.2f + 0.6f * of_cell(seat, row, 23),
+                0.2f + 0.7f * of_cell(seat, row, 24)};
+    }
+    return {0.22f, 0.23f, 0.27f};
+}
+
+Shade start_banner(float x, float y) {
+    if (x < 0.16f || x > 0.84f)
+        return std::fmod(whole(40 * x) + whole(4 * y), 2.f) == 0 ? white : Shade{0.06f, 0.06f, 0.07f};
+    const bool is_arrow =
+        std::abs(rest(5 * x) - 0.5f + 0.6f * std::abs(y - 0.5f)) < 0.11f && std::abs(y - 0.5f) < 0.32f;
+    return is_arrow ? white : Shade{0.78f, 0.16f, 0.1f};
+}
+
+// Leaves in round heaps on a trunk; what is left is transparent.
+Colour tree(std::uint32_t column, std::uint32_t row) {
+    constexpr float size = 128;
+    const float x = (static_cast<float>(column) + 0.5f) / size, y = (static_cast<float>(row) + 0.5f) / size;
+    float depth = -1;  // in the nearest heap: 1 in its middle, below 0 outside
+    for (std::uint32_t heap = 0; heap < 20; ++heap) {
+        const float turn = 6.2831853f * scatter(heap, 25), out = 0.3f * std::sqrt(scatter(heap, 26));
+        const float off = std::hypot(x - 0.5f - out * std::cos(turn), y - 0.37f - 0.9f * out * std::sin(turn));
+        depth = std::max(depth, 1 - off / (0.13f + 0.07f * scatter(heap, 27)));
+    }
+    const float leaves = dirt(x, y, 24, 28);
+    if (depth > 0.5f * leaves) {
+        const float light = 0.55f + 0.5f * leaves + 0.35f * (0.4f - y) + 0.2f * depth;
+        return to_colour(mix({0.2f, 0.33f, 0.11f}, {0.38f, 0.48f, 0.17f}, leaves) * light);
+    }
+    const bool is_trunk = y > 0.4f && std::abs(x - 0.5f) < 0.016f + 0.02f * y * y;
+    return to_colour(Shade{0.3f, 0.23f, 0.16f} * (0.7f + 0.5f * leaves), is_trunk ? 1 : 0);
+}
+
+// From top to bottom: a piece of the chequered line, the box of a start place, nothing.
+Colour markings(std::uint32_t column, std::uint32_t row) {
+    constexpr float size = 128;
+    const float x = (static_cast<float>(column) + 0.5f) / size, y = (static_cast<float>(row) + 0.5f) / size;
+    const float worn = 0.75f + 0.25f * dirt(x, y, 16, 29);
+    if (y < 0.25f) {
+        const bool is_white = std::fmod(whole(8 * x) + whole(8 * y), 2.f) == 0;
+        return to_colour(is_white ? white : Shade{0.07f, 0.07f, 0.08f}, worn);
+    }
+    const float down = (y - 0.25f) / 0.5f;
+    const bool is_line =
+        down > 0.04f && down < 0.96f && x > 0.03f && x < 0.97f && (down < 0.24f || x < 0.1f || x > 0.9f);
+    return to_colour(white, is_line ? worn : 0);
 }
 
 }  // namespace
 
 void add_textures(Game& game) {
     const std::string level = first_level;
-    const std::string car = first_car;
 
     // The road has a small texture in the level's container, and its full size in an entry of its own.
-    const Picture road = Picture::paint(128, 128, asphalt);
+    const Picture road = paint(512, 512, asphalt);
     const auto streamed =
-        textures::streamed_container({{texture("road", road.half().half()), textures::dds(road, Pixels::bc1)}});
+        textures::streamed_container({{texture("road", road.half().half().half()), textures::dds(road, Pixels::bc1)}});
     auto& level_entries = game.archives[level_archive(level)];
-    level_entries.push_back({level + ".roadtextures", streamed.container});
-    game.archives[stream_sector_archive(level)].push_back({level + ".streamtex.000", streamed.companion});
+    level_entries.push_back({level + ".roadtextures", streamed.container, Packing::lzss});
+    game.archives[stream_sector_archive(level)].push_back(
+        {level + ".streamtex.000", streamed.companion, Packing::lzss});
 
-    level_entries.push_back(
-        {level + ".textures", textures::container({texture("grass", Picture::paint(64, 64, grass)),
-                                                   texture("bricks", Picture::paint(64, 64, bricks))})});
-
-    const std::string folder = "vehicles/bodies/" + car + "/" + car;
-    auto& resident = game.archives[resident_archive];
-    resident.push_back({folder + ".textures", textures::container({texture("paint", Picture::paint(64, 64, paint))})});
-    resident.push_back({folder + "_whls.textures",
-                        textures::container({texture("wheel", Picture::paint(64, 64, wheel), Pixels::bc3)})});
+    level_entries.push_back({level + ".textures",
+                             textures::container({
+                                 texture("kerb", paint(32, 128, kerb)),
+                                 texture("grass", paint(256, 256, meadow)),
+                                 texture("verge", paint(256, 256, mown_grass)),
+                                 texture("yard", paint(256, 256, yard)),
+                                 texture("concrete", paint(128, 128, concrete)),
+                                 texture("barrier", paint(256, 32, barrier)),
+                                 texture("bricks", paint(256, 256, brick_house)),
+                                 texture("flats", paint(256, 256, flats)),
+                                 texture("office", paint(256, 256, office)),
+                                 texture("shops", paint(512, 128, shops)),
+                                 texture("crowd", paint(512, 256, crowd)),
+                                 texture("banner", paint(256, 32, start_banner)),
+                                 texture("metal", paint(4, 4,
+                                                        [](float, float) {
+                                                            return Shade{0.42f, 0.44f, 0.46f};
+                                                        })),
+                                 texture("lamp", paint(4, 4,
+                                                       [](float, float) {
+                                                           return Shade{0.95f, 0.93f, 0.85f};
+                                                       })),
+                                 texture("tree", Picture::paint(128, 128, tree), Pixels::bc3),
+                                 texture("markings", Picture::paint(128, 128, markings), Pixels::bc3),
+                             }),
+                             Packing::lzss});
 }
 
 }  // namespace demo

@@ -1,44 +1,156 @@
 #include "make-demo-game/content/track.hpp"
 
+#include <algorithm>
+#include <cmath>
 #include <numbers>
 
 namespace demo {
 
 namespace {
 
-constexpr float half_straight = 80;  // m
-constexpr float bend_radius = 110;   // m
-constexpr int straight_links = 2, bend_links = 6;
+// The road runs straight from corner to corner, and each of them is cut by a bend. Drivers take them in this order.
+struct Corner {
+    float x, z;    // m
+    float radius;  // m; below 80 the drivers leave the road
+};
+constexpr Corner corners[] = {
+    {260, 250, 90}, {-20, 250, 85}, {-100, 130, 110}, {-290, 130, 80}, {-290, -250, 90}, {260, -250, 100},
+};
 
-constexpr float half_turn = std::numbers::pi_v<float>;
+// A hill over which the road leads, with smooth feet.
+struct Hill {
+    float from, to;  // m along the lap
+    float height;    // m
+};
+constexpr Hill hills[] = {{460, 680, 4}, {780, 1220, 10}};
 
-// One straight and the bend behind it. The other half of the road is the same, turned around.
-void add_half(std::vector<RoadNode>& nodes, float heading) {
-    const Point ahead = ahead_of(heading);
-    const Point right = right_of(heading);
-    const auto at = [&](float along, float side) -> Point {
-        return {ahead[0] * along + right[0] * side, 0, ahead[2] * along + right[2] * side};
+// Cars leave the ground where it ends.
+struct Jump {
+    float from, crest, to;  // m along the lap
+    float height;           // m
+};
+constexpr Jump jump = {1460, 1485, 1500, 1.4f};
+
+// A straight or a bend of one radius.
+struct Piece {
+    float from;  // m along the lap
+    float length;
+    float x, z, heading;  // where it begins
+    float curvature;      // 1/m; above 0 the heading grows
+};
+
+struct Way {
+    float heading, length;
+};
+
+Way way_between(const Corner& from, const Corner& to) {
+    return {std::atan2(to.x - from.x, to.z - from.z), std::hypot(to.x - from.x, to.z - from.z)};
+}
+
+std::vector<Piece> pieces_of_lap() {
+    constexpr float full_turn = 2 * std::numbers::pi_v<float>;
+    constexpr std::size_t count = std::size(corners);
+    // How much a corner turns the road, and how much of each of its two straights the bend there takes.
+    struct Bend {
+        float turn, cut;
     };
-    for (int i = 0; i < straight_links; ++i) {
-        const float along = half_straight * (2.0f * static_cast<float>(i) / straight_links - 1);
-        nodes.push_back({.position = at(along, -bend_radius), .heading = heading, .width = road_width});
+    const auto bend_at = [](std::size_t i) -> Bend {
+        const Way in = way_between(corners[(i + count - 1) % count], corners[i % count]);
+        const Way out = way_between(corners[i % count], corners[(i + 1) % count]);
+        const float turn = std::remainder(out.heading - in.heading, full_turn);
+        return {turn, corners[i % count].radius * std::tan(std::abs(turn) / 2)};
+    };
+
+    std::vector<Piece> pieces;
+    float along = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+        const Corner& from = corners[(i + count - 1) % count];
+        const auto [heading, length] = way_between(from, corners[i]);
+        const float begin = bend_at(i + count - 1).cut;
+        const auto [turn, cut] = bend_at(i);
+        const float straight = length - begin - cut;
+        const auto at = [&, heading = heading](float distance) -> Point {
+            return Point{from.x, 0, from.z} + distance * ahead_of(heading);
+        };
+        pieces.push_back({along, straight, at(begin)[0], at(begin)[2], heading, 0});
+        along += straight;
+        const float arc = std::abs(turn) * corners[i].radius;
+        pieces.push_back({along, arc, at(length - cut)[0], at(length - cut)[2], heading, turn / arc});
+        along += arc;
     }
-    for (int i = 0; i < bend_links; ++i) {
-        const float turned = half_turn * static_cast<float>(i) / bend_links;
-        const Point inward = right_of(turned);  // to the middle of the bend, with the straight along z
-        nodes.push_back({.position = at(half_straight - inward[2] * bend_radius, -inward[0] * bend_radius),
-                         .heading = heading + turned,
-                         .width = road_width});
+    return pieces;
+}
+
+const std::vector<Piece>& lap() {
+    static const std::vector<Piece> pieces = pieces_of_lap();
+    return pieces;
+}
+
+const Piece& piece_at(float distance) {
+    const auto next = std::ranges::upper_bound(lap(), distance, {}, &Piece::from);
+    return next == lap().begin() ? lap().front() : *std::prev(next);
+}
+
+float around_lap(float distance) {
+    const float rest = std::fmod(distance, lap_length());
+    return rest < 0 ? rest + lap_length() : rest;
+}
+
+float height_at(float distance) {
+    float height = 0;
+    for (const Hill& hill : hills) {
+        const float share = (distance - hill.from) / (hill.to - hill.from);
+        if (share > 0 && share < 1) height += hill.height * (1 - std::cos(2 * std::numbers::pi_v<float> * share)) / 2;
     }
+    const float up = (distance - jump.from) / (jump.crest - jump.from);
+    const float down = (jump.to - distance) / (jump.to - jump.crest);
+    return height + jump.height * std::clamp(std::min(up, down), 0.f, 1.f);
+}
+
+// Good drivers cut the bends: the racing line moves inwards where the road bends on the next and the last metres.
+float racing_fraction_at(float distance) {
+    constexpr float reach = 40, step = 10, most = 0.18f;  // m, m, share of the road's width
+    constexpr float sharp = 1 / 80.f;                     // 1/m
+    float bend = 0;
+    for (float off = -reach; off <= reach; off += step)
+        bend += piece_at(around_lap(distance + off)).curvature * step / (2 * reach + step);
+    return 0.5f + most * std::clamp(bend / sharp, -1.f, 1.f);
 }
 
 }  // namespace
 
+float lap_length() {
+    return lap().back().from + lap().back().length;
+}
+
+RoadNode road_at(float distance) {
+    distance = around_lap(distance);
+    const Piece& piece = piece_at(distance);
+    const float along = distance - piece.from;
+    const float heading = piece.heading + piece.curvature * along;
+    Point position = {piece.x, height_at(distance), piece.z};
+    if (piece.curvature == 0) {
+        position = position + along * ahead_of(heading);
+    } else {
+        // Round the bend's middle, which lies on the side to which the road turns.
+        const float radius = 1 / piece.curvature;
+        position = position + radius * (left_of(piece.heading) - left_of(heading));
+    }
+    constexpr float near = 1;  // m
+    const float rise = height_at(distance + near) - height_at(distance - near);
+    return {.position = position,
+            .heading = heading,
+            .width = road_width,
+            .racing_fraction = racing_fraction_at(distance),
+            .slope = std::atan2(rise, 2 * near)};
+}
+
 const std::vector<RoadNode>& road() {
     static const std::vector<RoadNode> nodes = [] {
+        constexpr float spacing = 10;  // m, nearly
+        const float count = std::round(lap_length() / spacing);
         std::vector<RoadNode> loop;
-        add_half(loop, 0);
-        add_half(loop, half_turn);
+        for (float i = 0; i < count; ++i) loop.push_back(road_at(i * lap_length() / count));
         return loop;
     }();
     return nodes;
@@ -47,10 +159,41 @@ const std::vector<RoadNode>& road() {
 Point near_start(float behind, float to_the_right) {
     const RoadNode& node = road()[start_line.link];
     const RoadNode& next = road()[start_line.link + 1];
-    const Point ahead = ahead_of(node.heading);
-    const Point right = right_of(node.heading);
     const Point line = node.position + start_line.fraction * (next.position - node.position);
-    return line - behind * ahead + to_the_right * right;
+    return line - behind * ahead_of(node.heading) + to_the_right * right_of(node.heading);
+}
+
+// In two columns, each car a length behind the one on the other side.
+std::vector<Place> start_grid() {
+    constexpr int places_on_grid = 8;
+    constexpr float first_row = 10, row_distance = 8, half_column_distance = 3.5f;  // m
+    std::vector<Place> places;
+    for (int i = 0; i < places_on_grid; ++i) {
+        const float side = i % 2 == 0 ? -half_column_distance : half_column_distance;
+        places.push_back({.name = "Entity_StartPosition" + std::to_string(i + 1),
+                          .position = near_start(first_row + row_distance * static_cast<float>(i), side),
+                          .heading = road()[start_line.link].heading,
+                          .order = static_cast<float>(i + 1)});
+    }
+    return places;
+}
+
+float distance_to_road(float x, float z) {
+    const std::vector<RoadNode>& nodes = road();
+    float nearest = 10 * ground_size;
+    bool is_inside = false;
+    for (std::size_t i = 0; i < nodes.size(); ++i) {
+        const Point& from = nodes[i].position;
+        const Point& to = nodes[(i + 1) % nodes.size()].position;
+        const float along_x = to[0] - from[0], along_z = to[2] - from[2];
+        const float share =
+            ((x - from[0]) * along_x + (z - from[2]) * along_z) / (along_x * along_x + along_z * along_z);
+        const float fraction = std::clamp(share, 0.f, 1.f);
+        nearest = std::min(nearest, std::hypot(x - from[0] - fraction * along_x, z - from[2] - fraction * along_z));
+        // A line from the place towards +x crosses the lap an odd number of times.
+        if ((from[2] > z) != (to[2] > z) && x < from[0] + (z - from[2]) * along_x / along_z) is_inside = !is_inside;
+    }
+    return is_inside ? -nearest : nearest;
 }
 
 }  // namespace demo

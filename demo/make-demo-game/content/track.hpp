@@ -3,23 +3,35 @@
 #include <array>
 #include <vector>
 
-#include "writers/route.hpp"
+#include "writers/places.hpp"
 
-// Where the demo level's road runs, for everything that stands on it or beside it.
+// Where the demo level's road runs, for everything that stands on it or beside it. The description is in track.cpp.
 namespace demo {
 
-// The ground is flat and square, with the level's middle at 0.
-inline constexpr float ground_size = 600;  // m
+// The level's ground is square, with its middle at 0.
+inline constexpr float ground_size = 1000;  // m
 
 inline constexpr float road_width = 20;  // m
 
-// Two straights along z, joined by half circles. Drivers see the inner ground on their right.
+// The lap, from the end of the last bend before the start line.
+float lap_length();  // m, as a map shows it
+
+// The road at a distance along the lap. All who build something along the road ask for it as finely as they need.
+RoadNode road_at(float distance);
+
+// Its cross-sections for drivers, 10 m apart. They go round the middle of the level, which is on their right.
 const std::vector<RoadNode>& road();
 
-// The start line lies on the first straight, behind its second node.
-inline constexpr RoadPlace start_line = {.link = 1, .fraction = 0.25f};
+// The start line lies in the middle of the first straight, on even ground.
+inline constexpr RoadPlace start_line = {.link = 16, .fraction = 0.5f};
 
-// A point beside the start line: so many metres behind it, and to the right of the road's middle.
+// A point beside the start line: so many metres behind it, and to a driver's right of the road's middle.
 Point near_start(float behind, float to_the_right);
+
+// Where the cars start, the first one in front.
+std::vector<Place> start_grid();
+
+// How far a place is from the middle of the road, in m. Inside the lap the distance counts as negative.
+float distance_to_road(float x, float z);
 
 }  // namespace demo

@@ -15,7 +15,8 @@ using testing::SizeIs;
 
 TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     Game game;
-    for (const auto add : {add_level, add_powerplays, add_collision, add_textures, add_scenery}) add(game);
+    for (const auto add : {add_level, add_powerplays, add_collision, add_textures, add_scenery, add_lighting})
+        add(game);
     std::map<std::string, Bytes> files;
     std::map<std::string, MemArk> archives;
     for (const auto& [path, entries] : game.archives) {
@@ -33,11 +34,12 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     for (const auto& [path, error] : level.failures) ADD_FAILURE() << path << ": " << error;
     EXPECT_THAT(level.missing_files, IsEmpty());
     ASSERT_TRUE(level.sector_info);
-    EXPECT_THAT(level.sector_info->sectors, SizeIs(1));
+    EXPECT_TRUE(level.sector_info->consistent());
+    EXPECT_THAT(level.sector_info->sectors, SizeIs(16));
     ASSERT_THAT(level.stream_textures, SizeIs(1));
     EXPECT_TRUE(level.stream_textures[0].found);
     ASSERT_TRUE(level.world_mesh);
-    EXPECT_EQ(level.world_mesh->subparts, 3u) << "the road, the verge, and the sheet on the start grid";
+    EXPECT_EQ(level.world_mesh->subparts, 6u) << "road, earth, yard, the sheet on the yard, the barrier, and the town";
     EXPECT_THAT(level.respot_boxes, SizeIs(4));
     EXPECT_THAT(level.moving_assets, SizeIs(1));
     EXPECT_THAT(level.highlight_tags, SizeIs(1));
@@ -51,7 +53,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     ASSERT_TRUE(subtrack.entities);
     EXPECT_THAT(subtrack.entities->entities, SizeIs(8));
     EXPECT_THAT(subtrack.triggers, SizeIs(1));
-    EXPECT_THAT(subtrack.visibility, SizeIs(1));
+    EXPECT_THAT(subtrack.visibility, SizeIs(16));
     EXPECT_THAT(subtrack.instances, SizeIs(2));
     EXPECT_THAT(subtrack.powerplays, SizeIs(1));
     EXPECT_THAT(subtrack.timelines, SizeIs(1));
@@ -65,8 +67,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     ASSERT_THAT(subtrack.powerplay_parts->areas, SizeIs(1));
     EXPECT_EQ(subtrack.powerplay_parts->areas[0].area->shape_class, "hkpBoxShape");
     ASSERT_TRUE(subtrack.ai_track);
-    EXPECT_THAT(subtrack.ai_track->lip.links, SizeIs(16));
-    EXPECT_THAT(subtrack.ai_track->link_origins, SizeIs(16));
+    EXPECT_THAT(subtrack.ai_track->link_origins, SizeIs(subtrack.ai_track->lip.links.size()));
     EXPECT_THAT(subtrack.ai_track->checkpoints, SizeIs(1));
 }
 

@@ -2,9 +2,11 @@
 
 #include "hkx/reflect.hpp"
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/track.hpp"
 #include "qv-assets/level.hpp"
 #include "qv-assets/mesh.hpp"
 #include "qv-level/collision.hpp"
+#include "qv-materials/library.hpp"
 #include "writers/archive.hpp"
 #include "writers/models.hpp"
 
@@ -12,13 +14,17 @@ namespace {
 
 using demo::Bytes;
 using qv_assets::ark::MemArk;
+using qv_assets::level::Manifest;
 
 // The demo game's archives, as the engine opens them.
 class DemoGame {
 public:
     DemoGame() {
         demo::Game game;
-        for (const auto add : {demo::add_collision, demo::add_textures, demo::add_models, demo::add_scenery}) add(game);
+        for (const auto add :
+             {demo::add_collision, demo::add_textures, demo::add_materials, demo::add_models, demo::add_car_looks,
+              demo::add_liveries, demo::add_trucks, demo::add_sky, demo::add_scenery})
+            add(game);
         for (const auto& [path, entries] : game.archives) archives_[path] = demo::archive::write(entries);
     }
 
@@ -36,49 +42,68 @@ private:
 
 const std::string level = demo::first_level;
 
-TEST(DemoGame, HasATextureForEveryMaterial) {
+TEST(DemoGame, HasMaterialsAndTexturesForAllItsModels) {
     const DemoGame game;
-    const auto level_parts = qv_assets::level::Manifest::build(game.archive(demo::level_archive(level)),
-                                                               game.archive(demo::static_sector_archive(level)),
-                                                               game.archive(demo::stream_sector_archive(level)));
+    const MemArk level_archive = game.archive(demo::level_archive(level));
     const MemArk resident = game.archive(demo::resident_archive);
-    const auto car_parts = qv_assets::level::Manifest::build(resident, resident, resident);
-    for (const auto* parts : {&level_parts, &car_parts}) {
-        std::set<std::uint32_t> painted;
-        for (const auto& texture : parts->textures) painted.insert(texture.words.identifier);
-        EXPECT_GE(parts->models.size(), 2u);
-        for (const auto& model : parts->models) {
+    const auto sectors = Manifest::build(level_archive, game.archive(demo::static_sector_archive(level)),
+                                         game.archive(demo::stream_sector_archive(level)));
+    const auto other_models = Manifest::build(level_archive, level_archive, level_archive);
+    const auto cars = Manifest::build(resident, resident, resident);
+    const auto level_materials = qv_materials::Library::from_ark(level_archive);
+    const auto car_materials = qv_materials::Library::from_ark(resident);
+    const struct {
+        const Manifest& manifest;
+        const qv_materials::Library& materials;
+        std::size_t models;
+    } cases[] = {
+        {sectors, level_materials, 2 * 16}, {other_models, level_materials, 6}, {cars, car_materials, 2 * 5 + 4}};
+    for (const auto& [manifest, materials, model_count] : cases) {
+        std::set<std::uint32_t> textures;
+        for (const auto& texture : manifest.textures) textures.insert(texture.words.identifier);
+        EXPECT_GE(manifest.models.size(), model_count);
+        for (const auto& model : manifest.models) {
             EXPECT_NE(model.location.where, qv_assets::model::StreamLocation::Where::Unknown);
-            EXPECT_TRUE(std::ranges::includes(painted, model.materials));
+            for (const std::uint32_t hash : model.materials) {
+                const auto* material = materials.record(hash);
+                ASSERT_TRUE(material) << "model " << model.hash << " wants " << hash;
+                EXPECT_TRUE(materials.shader(material->shader, 0)) << material->name;
+                for (const auto& sampler : material->samplers)
+                    EXPECT_TRUE(textures.contains(sampler.texture)) << material->name;
+            }
         }
     }
-    EXPECT_TRUE(level_parts.failures.empty());
-    EXPECT_TRUE(level_parts.stray.empty());
-    EXPECT_FALSE(level_parts.halves_mismatch);
+    EXPECT_TRUE(sectors.failures.empty());
+    EXPECT_TRUE(sectors.stray.empty());
+    EXPECT_FALSE(sectors.halves_mismatch);
 }
 
-TEST(DemoGame, HasAFloorThatFacesUp) {
+TEST(DemoGame, HasAFloorWithoutGaps) {
     const Bytes file = DemoGame().file(demo::level_archive(level), "physics/" + level + ".hkcoll");
     const auto pack = hkx::Packfile::parse(file);
     ASSERT_TRUE(pack) << pack.error().text();
     const auto reflection = hkx::reflect::Reflection::from_packfile(*pack);
     ASSERT_TRUE(reflection);
-    std::size_t triangles = 0;
+    double area = 0;  // m², as a map shows it
     for (const hkx::Object& object : pack->objects) {
         if (object.class_name != "HavokMaterialExport") continue;
         const auto part = reflection->decode_object(*pack, object);
         ASSERT_TRUE(part) << part.error().text();
+        constexpr int floor_parts = 3;  // for its three materials; walls come behind them
+        if (part->integer("SubpartIndex").value_or(0) >= floor_parts) continue;
         const auto& vertices = *part->array("Vertices");
         const auto indices = part->array("Indices")->integers();
-        for (std::size_t i = 0; i + 2 < indices.size(); i += 3, ++triangles) {
+        for (std::size_t i = 0; i + 2 < indices.size(); i += 3) {
             const auto corner = [&](std::size_t k) {
                 return vertices.floats(static_cast<std::size_t>(indices[i + k]));
             };
             const auto a = corner(0), b = corner(1), c = corner(2);
-            ASSERT_GT((b[2] - a[2]) * (c[0] - a[0]) - (b[0] - a[0]) * (c[2] - a[2]), 0) << "triangle " << i / 3;
+            const double doubled = (b[2] - a[2]) * (c[0] - a[0]) - (b[0] - a[0]) * (c[2] - a[2]);
+            EXPECT_GT(doubled, 0) << "triangle " << i / 3 << " faces down";
+            area += doubled / 2;
         }
     }
-    EXPECT_EQ(triangles, 2u * 30 * 30 + 2) << "30 cells in each direction, and the sheet on the start grid";
+    EXPECT_NEAR(area, std::pow(demo::ground_size, 2), 0.5);
 }
 
 TEST(DemoGame, HasObstaclesPropsAndRespotBoxes) {

@@ -50,25 +50,31 @@ protected:
     qv_level::description::LevelArchives archives;
 };
 
-TEST_F(DemoLevel, RoadIsOneLoopOnTheGround) {
+// Drivers can follow the road: it is wide, its bends are wide, and it is told every ten metres.
+TEST_F(DemoLevel, RoadIsOneLoopForRacing) {
     const auto lip = read(LevelFile::TrackLip, qv_level::track::parse_lip);
-    ASSERT_EQ(lip.nodes.size(), 16u);
-    ASSERT_EQ(lip.links.size(), 16u);
+    ASSERT_EQ(lip.nodes.size(), lip.links.size());
     std::uint32_t link = 0;
-    for (int i = 0; i < 16; ++i) {
+    float lap = 0;
+    for (std::size_t i = 0; i < lip.links.size(); ++i) {
         const auto& start = lip.nodes[lip.links[link].start_node()];
         const auto& end = lip.nodes[lip.links[link].end_node()];
-        const auto ahead = start.forward();
-        const float dx = end.position[0] - start.position[0], dz = end.position[2] - start.position[2];
-        EXPECT_GT((ahead[0] * dx + ahead[2] * dz) / std::hypot(dx, dz), 0.9f) << "link " << link;
-        for (const float side : {-1.0f, 1.0f}) {
-            EXPECT_LT(std::abs(start.edge(side)[0]), ground_size / 2);
-            EXPECT_LT(std::abs(start.edge(side)[2]), ground_size / 2);
-        }
+        const auto ahead = start.forward(), ahead_there = end.forward();
+        const qv_math::V3 way = end.position - start.position;
+        const float length = qv_math::length(way);
+        const float turn = std::atan2(ahead.x * ahead_there.z - ahead.z * ahead_there.x, dot(ahead, ahead_there));
+        EXPECT_GT(dot(ahead, way) / length, 0.99f) << "link " << link;
+        EXPECT_NEAR(length, 10, 0.5f) << "link " << link;
+        EXPECT_LT(std::abs(turn), length / 79) << "link " << link;
+        EXPECT_EQ(start.width, 20);
         EXPECT_GT(start.extra.respot_speed(), 0);
+        lap += length;
         link = lip.links[link].next[0];
     }
     EXPECT_EQ(link, 0u);
+    EXPECT_NEAR(lap, read(LevelFile::TrackLogicInfo, qv_level::track::parse_logic_info).lap_length(), 0.1f);
+    EXPECT_GT(lap, 1500);
+    EXPECT_LT(lap, 2500);
 }
 
 TEST_F(DemoLevel, CarsStartOnTheRoadBehindTheLine) {
@@ -78,12 +84,9 @@ TEST_F(DemoLevel, CarsStartOnTheRoadBehindTheLine) {
     ASSERT_EQ(grid.size(), 8u);
     float last = 0;
     for (const auto* place : grid) {
-        float behind = 0, across = 0;
-        for (std::size_t i = 0; i < 3; ++i) {
-            behind += (line.position[i] - place->position[i]) * line.normal[i];
-            across += (line.position[i] - place->position[i]) * line.axes[1][i];
-        }
-        EXPECT_GT(behind, last + 5) << place->name;
+        const qv_math::V3 way = line.position - place->position;
+        const float behind = dot(way, line.normal), across = dot(way, line.axes[1]);
+        EXPECT_GT(behind, last + 7) << place->name;
         EXPECT_LT(std::abs(across), road_width / 2) << place->name;
         EXPECT_EQ(place->forward(), line.normal) << place->name;
         last = behind;
@@ -92,8 +95,7 @@ TEST_F(DemoLevel, CarsStartOnTheRoadBehindTheLine) {
 
 TEST_F(DemoLevel, HoldsEverythingElseThatARaceReads) {
     const auto origins = read(LevelFile::TrackLinkOrigins, qv_level::track::parse_link_origins);
-    EXPECT_EQ(origins.size(), 16u);
-    EXPECT_GT(read(LevelFile::TrackLogicInfo, qv_level::track::parse_logic_info).lap_length(), 900);
+    EXPECT_EQ(origins.size(), road().size());
     EXPECT_TRUE(read(LevelFile::TrackNis, qv_level::track::parse_nis).at(0).flag);
     EXPECT_TRUE(read(LevelFile::SectorInfo, qv_level::sectors::SectorInfo::parse).consistent());
     EXPECT_EQ(read(LevelFile::SectorVisibility, qv_level::visibility::parse).at(0).sector, 1u);

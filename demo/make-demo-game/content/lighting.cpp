@@ -1,0 +1,205 @@
+#include <cmath>
+
+#include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/paint.hpp"
+#include "make-demo-game/content/sun.hpp"
+#include "writers/params.hpp"
+#include "writers/textures.hpp"
+
+// How the level is lit and how its picture is finished: a sunny afternoon.
+namespace demo {
+
+namespace {
+
+constexpr const char* rig = "afternoon";
+
+using Entries = std::vector<ParameterEntry>;
+
+// A colour takes three entries.
+void add_colour(Entries& entries, const std::string& name, const Shade& colour) {
+    entries.push_back({name + "_r", colour.red});
+    entries.push_back({name + "_g", colour.green});
+    entries.push_back({name + "_b", colour.blue});
+}
+
+Entries colours(const std::vector<std::pair<std::string, Shade>>& all) {
+    Entries entries;
+    for (const auto& [name, colour] : all) add_colour(entries, name, colour);
+    return entries;
+}
+
+// Some groups want their light as a screen would show it.
+Shade on_screen(const Shade& light) {
+    constexpr float gamma = 1 / 2.2f;
+    return {std::pow(light.red, gamma), std::pow(light.green, gamma), std::pow(light.blue, gamma)};
+}
+
+Entries operator+(Entries entries, const Entries& more) {
+    entries.insert(entries.end(), more.begin(), more.end());
+    return entries;
+}
+
+// The light on a surface that looks away from the sun, and so on until one that looks at it. In the shadow it is the
+// mean of the third and the fourth.
+constexpr Shade sunlight[] = {{0.16f, 0.2f, 0.29f},  {0.18f, 0.23f, 0.32f}, {0.21f, 0.26f, 0.36f},
+                              {0.33f, 0.36f, 0.42f}, {1.2f, 1.13f, 1},      {2, 1.85f, 1.58f}};
+
+Bytes light_rig() {
+    Entries ramp;
+    for (std::size_t i = 0; i < std::size(sunlight); ++i)
+        add_colour(ramp, "Colour " + std::to_string(i + 1), on_screen(sunlight[i]));
+    const Entries ambience =
+        colours({{"ambient", {0.58f, 0.6f, 0.64f}}, {"sky", {0.76f, 0.83f, 0.9f}}, {"ground", {0.6f, 0.58f, 0.54f}}});
+    return params::write(
+        "/Lighting",
+        {{"sun", Entries{{"rotation", sun::rotation},
+                         {"elevation", sun::elevation},
+                         {"rotation spec offset", 0.0},
+                         {"elevation spec offset", 0.0}} +
+                     colours({{"specular", on_screen({1.6f, 1.45f, 1.2f})}})},
+         {"sun/diffuse", ramp},
+         {"sun shadow/single player",
+          {{"range", 220.0}, {"split weight", 0.7}, {"fadeout range", 40.0}, {"filter scale", 1.6}}},
+         {"Sky", {{"Filename", rig}, {"Rotation", 0.0}, {"Height", 0.0}}},
+         {"Emissive", {{"Sky Emissive Scale", 1.5}, {"Emissive Scale", 1.5}}},
+         {"Unlit", {{"Sigmoid offset", 1.0}}},
+         {"Radiosity", colours({{"Tweak Color", {1, 1, 1}}}) + Entries{{"Tweak", 1.0}}},
+         {"ATV_LS", colours({{"Extinction Tone", {0.55f, 0.65f, 0.8f}},
+                             {"Inscattering Colour To", {1.1f, 1, 0.85f}},
+                             {"Inscattering Colour From", {0.62f, 0.74f, 0.9f}}}) +
+                        Entries{{"Extinction Rate", 1.2},
+                                {"Inscattering Rate", 0.9},
+                                {"Inscattering Intensity", 0.75},
+                                {"Inscattering Focus", 6.0},
+                                {"Start Distance", 40.0}}},
+         {"ambience", ambience},
+         {"ambience_vehicle", ambience},
+         {"kicker", colours({{"diffuse", {0.48f, 0.5f, 0.54f}}}) + Entries{{"rotation", 0.64}, {"elevation", 0.3}}},
+         {"ColorCube", {{"Set Name", rig}}},
+         {"Params", {{"Post Process", std::string(first_level) + ".params"}}},
+         {"ReflectionMap/Files", {{"Env", "town"}, {"Skydome", rig}, {"SunLight", "sun"}}},
+         {"ReflectionMap/Emissive",
+          {{"Emissive scale", 1.0},
+           {"Sun contrib", 1.0},
+           {"Lights contrib", 1.0},
+           {"Skydome contrib", 1.0},
+           {"Environment contrib", 1.0}}},
+         {"ReflectionMap/Emissive/Sun",
+          colours({{"Diffuse", {1.6f, 1.45f, 1.2f}}}) +
+              Entries{{"Elevation", sun::elevation}, {"Rotation", sun::rotation}, {"Scale", 160.0}}},
+         {"ReflectionMap/Emissive/Debug", {{"Render vehicle paint", true}}}});
+}
+
+// ---- Post-processing: the level's own look, and what the moments of a race change in it
+
+Bytes level_look() {
+    constexpr float quarter_turns = 4;  // the lens counts the sun's rotation in them
+    return params::write(
+        "/PostProcess",
+        {{"QVToneMapper",
+          {{"b; White Luminance", 5.0},
+           {"c; Exposure Key", 0.27},
+           {"d; Exposure Speed", 0.04},
+           {"e; Exposure Scale", 1.0},
+           {"f; Min Average Luminance", 0.15},
+           {"g; Max Average Luminance", 2.5},
+           {"h; Average Luminance Blur Passes", 2},
+           {"j; Filmic Toe", 1.25},
+           {"k; Filmic Shoulder", 0.75}}},
+         {"QVBloom", Entries{{"b; Threshold", 1.1},
+                             {"d; Blur Passes", 2},
+                             {"e; Blur Amount", 2.0},
+                             {"f; Curve", 1.0},
+                             {"g; Exposure Scale", 1.0}} +
+                         colours({{"c; Tone", {0.5f, 0.47f, 0.42f}}})},
+         {"ColorCube", {{"b; Color Cube Blending", 0.0}, {"c; Color Cube Input Blending", 1.0}}},
+         {"Vignette", Entries{{"a; Vignette U Scale", 1.0},
+                              {"a; Vignette V Scale", 0.8},
+                              {"a; Vignette Inner Distance", 0.42},
+                              {"a; Vignette Outer Distance", 1.3}} +
+                          colours({{"f; Vignette Colour", {0, 0, 0}}})},
+         {"QVLensFlare", {{"a6; Sun Tracking", 1.0}, {"a7; f_Exposure", 5.0}, {"a8; Blur Amount", 2.0}}},
+         {"QVLensFlare/Sun",
+          {{"a1; Sun Flare Scale", 420.0},
+           {"a2; Sun Flare Dist", 1500.0},
+           {"a3; Sun Flare Elevation", sun::elevation},
+           {"a4; Sun Flare Rotation", quarter_turns * sun::rotation}}}});
+}
+
+// A moment of the race with the seconds in which its look comes and goes.
+ParameterGroup moment(const std::string& name, double comes, double goes, const std::string& overwritten) {
+    return {name,
+            {{"b; Fade In Time", comes},
+             {"c; Fade Out Time", goes},
+             {"ca; Wait In Time", 0.0},
+             {"ca; Wait Out Time", 0.0},
+             {"d; Overwrite " + overwritten, true}}};
+}
+
+Bytes moments() {
+    const auto vignette = [](const Shade& colour, double inner, double outer) {
+        return Entries{{"a; Vignette U Scale", 1.0},
+                       {"a; Vignette V Scale", 0.8},
+                       {"a; Vignette Inner Distance", inner},
+                       {"a; Vignette Outer Distance", outer}} +
+               colours({{"f; Vignette Colour", colour}});
+    };
+    ParameterGroup crash = moment("Crash", 0.05, 1, "Color Cube Configuration");
+    crash.entries.push_back({"d; Overwrite Vignette Configuration", true});
+    return params::write("/PostProcessDatabase",
+                         {crash,
+                          {"Crash/ColorCube", {{"b; Color Cube Blending", 1.0}, {"c; Color Cube Input Blending", 1.0}}},
+                          {"Crash/Vignette", vignette({0.15f, 0, 0}, 0.2, 0.9)},
+                          moment("Start Grid", 0, 1, "Tone Mapping Configuration"),
+                          {"Start Grid/QVToneMapper", {{"c; Exposure Key", 0.33}}},
+                          moment("High_Speed", 0.5, 0.5, "Vignette Configuration"),
+                          {"High_Speed/Vignette", vignette({0, 0, 0}, 0.3, 1.05)},
+                          moment("Explosion Flash", 0, 0.4, "Tone Mapping Configuration"),
+                          {"Explosion Flash/QVToneMapper", {{"c; Exposure Key", 0.9}}},
+                          moment("Pause Menu", 0.2, 0.2, "Vignette Configuration"),
+                          {"Pause Menu/Vignette", vignette({0, 0, 0}, 0, 0.7)},
+                          moment("Race Finished", 0.5, 0.5, "Bloom Configuration"),
+                          {"Race Finished/QVBloom", {{"b; Threshold", 0.8}}}});
+}
+
+// A colour cube says which colour takes the place of each: 32 slices from no blue to full blue, in each of them red
+// from left to right and green from top to bottom.
+template <typename Grade>
+Bytes colour_cube(const std::string& name, Grade grade) {
+    constexpr std::uint32_t size = 32;
+    const Picture cube = Picture::paint(size * size, size, [&](std::uint32_t column, std::uint32_t row) {
+        const auto share = [](std::uint32_t step) { return static_cast<float>(step) / (size - 1); };
+        return to_colour(grade(Shade{share(column % size), share(row), share(column / size)}));
+    });
+    return textures::container({{models::material_hash(name), name, textures::dds(cube, Pixels::plain)}});
+}
+
+// Warm highlights and cool shadows.
+Shade afternoon(const Shade& colour) {
+    const float light = 0.3f * colour.red + 0.59f * colour.green + 0.11f * colour.blue;
+    return {colour.red * (0.99f + 0.02f * light), colour.green, colour.blue * (1.02f - 0.03f * light)};
+}
+
+Shade wrecked(const Shade& colour) {
+    const float light = 0.3f * colour.red + 0.59f * colour.green + 0.11f * colour.blue;
+    return mix(colour, {light, 0.35f * light, 0.3f * light}, 0.7f);
+}
+
+}  // namespace
+
+void add_lighting(Game& game) {
+    const std::string level = first_level, name = rig;
+    auto& resident = game.archives[resident_archive];
+    const auto add = [&](const std::string& path, Bytes contents) {
+        resident.push_back({path, std::move(contents), Packing::lzss});
+    };
+    add("environments/subtracklightrigs.txt", to_bytes(level + ":a:" + name + "\n"));
+    add("lightrigs/" + name + "/" + name + ".params", light_rig());
+    add("postprocessdatabase/postprocessdatabase.params", moments());
+    add("colorcubes/default.textures", colour_cube("default", [](const Shade& colour) { return colour; }));
+    add("colorcubes/" + name + "/default.textures", colour_cube("default", afternoon));
+    add("colorcubes/" + name + "/crash.textures", colour_cube("crash", wrecked));
+    game.archives[level_archive(level)].push_back({"params/" + level + ".params", level_look(), Packing::lzss});
+}
+
+}  // namespace demo

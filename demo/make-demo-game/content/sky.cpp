@@ -1,0 +1,168 @@
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/ground.hpp"
+#include "make-demo-game/content/materials.hpp"
+#include "make-demo-game/content/paint.hpp"
+#include "make-demo-game/content/shapes.hpp"
+#include "make-demo-game/content/sun.hpp"
+#include "make-demo-game/content/town.hpp"
+#include "writers/models.hpp"
+
+// The sky over the level, and what cars and lenses show of the place: simple models of their own.
+namespace demo {
+
+namespace {
+
+constexpr float pi = std::numbers::pi_v<float>;
+constexpr float lowest = -0.12f;  // radians: the dome reaches a little below the horizon
+
+// The sky's picture runs once around the horizon, from z over x, and from the zenith down.
+Point looking_at(float x, float y) {
+    const float turn = 2 * pi * x, height = std::lerp(pi / 2, lowest, y);
+    return {std::sin(turn) * std::cos(height), std::sin(height), std::cos(turn) * std::cos(height)};
+}
+
+float cosine_between(const Point& a, const Point& b) {
+    return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
+}
+
+Shade sky(float x, float y) {
+    const Point view = looking_at(x, y);
+    const float height = std::max(0.f, view[1]);
+    Shade shade = mix({0.74f, 0.8f, 0.84f}, {0.2f, 0.4f, 0.68f}, std::pow(height, 0.55f));
+    // Flat clouds, thinner overhead and hidden in the haze above the horizon.
+    const float puffs = dirt(x, 0.9f * std::sqrt(y), 6, 31), wisps = dirt(x, y, 12, 32);
+    const float cover =
+        std::clamp((0.75f * puffs + 0.25f * wisps - 0.5f) * 4, 0.f, 1.f) * std::clamp(height * 6, 0.f, 1.f);
+    const float to_sun = cosine_between(view, sun::direction());
+    const Shade cloud = mix({0.8f, 0.83f, 0.88f}, {1, 0.97f, 0.92f}, std::clamp(to_sun, 0.f, 1.f));
+    shade = mix(shade, cloud, 0.8f * cover * (1 - 0.4f * height));
+    const float glow = std::pow(std::max(0.f, to_sun), 24.f), disk = std::clamp((to_sun - 0.9991f) * 4000, 0.f, 1.f);
+    return mix(mix(shade, {1, 0.93f, 0.78f}, 0.6f * glow), {1, 1, 0.97f}, disk);
+}
+
+// A dome that is seen from inside.
+ModelPart dome(const std::string& material, float radius, int columns, int rows) {
+    ModelPart part = part_in(material);
+    for (int row = 0; row <= rows; ++row) {
+        for (int column = 0; column <= columns; ++column) {
+            const float x = static_cast<float>(column) / static_cast<float>(columns);
+            const float y = static_cast<float>(row) / static_cast<float>(rows);
+            const Point view = looking_at(x, y);
+            part.vertices.push_back({radius * view, -1.f * view, {x, 0.002f + 0.996f * y}});
+        }
+    }
+    for (int row = 0; row < rows; ++row) {
+        for (int column = 0; column < columns; ++column) {
+            const int here = row * (columns + 1) + column, below = here + columns + 1;
+            for (const int corner : {here, here + 1, below + 1, here, below + 1, below})
+                part.indices.push_back(static_cast<std::uint16_t>(corner));
+        }
+    }
+    return part;
+}
+
+// A square that is turned towards whoever looks at it.
+ModelPart sprite(const std::string& material) {
+    ModelPart part = part_in(material);
+    part.patch({-1, -1, 0}, {0, 2, 0}, {2, 0, 0});
+    return part;
+}
+
+// Bright in the middle, with rays.
+Colour sunburst(std::uint32_t column, std::uint32_t row) {
+    const float x = (static_cast<float>(column) - 31.5f) / 32, y = (static_cast<float>(row) - 31.5f) / 32;
+    const float radius = std::hypot(x, y);
+    const float rays = 0.75f + 0.25f * std::cos(8 * std::atan2(y, x));
+    const float light = std::clamp(0.09f / std::max(0.02f, radius) * rays * (1 - radius), 0.f, 1.f);
+    return to_colour(Shade{1, 0.93f, 0.8f} * light, light);
+}
+
+// ---- The place as car paint shows it: land, road and houses in plain colours
+
+// The texture "mirrored_place" has four of them, from the left to the right.
+enum class Tint { land, road, light_wall, dark_wall };
+
+std::array<float, 2> place_of(Tint tint) {
+    return {(static_cast<float>(tint) + 0.5f) / 4, 0.5f};
+}
+
+// The corners of a triangle lie a little apart in the texture: software renderers see nothing where it stands still.
+void tint_from(ModelPart& part, std::size_t first, Tint tint) {
+    for (std::size_t i = first; i < part.vertices.size(); ++i) {
+        const auto [x, y] = place_of(tint);
+        part.vertices[i].texture = {x + (i % 2 == 0 ? 0.f : 0.05f), y + (i / 2 % 2 == 0 ? 0.f : 0.1f)};
+    }
+}
+
+// Cars mirror only what is near, so the model comes in squares of this size. Large triangles would not bend with the
+// mirror.
+constexpr float square = 60;  // m
+
+std::vector<ModelPart> mirrored_place() {
+    std::map<std::pair<int, int>, ModelPart> squares;
+    const auto part_at = [&](const Point& where) -> ModelPart& {
+        const std::pair cell = {static_cast<int>(std::floor(where[0] / square)),
+                                static_cast<int>(std::floor(where[2] / square))};
+        return squares.try_emplace(cell, part_in("mirrored_place")).first->second;
+    };
+    const std::vector<CrossSection>& sections = cross_sections();
+    for (std::size_t row = 0; row + 2 < sections.size(); row += 2) {
+        const auto &here = sections[row].points, &ahead = sections[row + 2].points;
+        ModelPart& part = part_at(here.front());
+        for (const auto& [right, left, tint] : {std::tuple{0, 3, Tint::land}, {3, 4, Tint::road}, {4, 7, Tint::land}}) {
+            const std::size_t first = part.vertices.size();
+            for (const auto* points : {&here, &ahead}) {
+                for (const int column : {right, left})
+                    part.vertices.push_back({(*points)[static_cast<std::size_t>(column)]});
+            }
+            for (const std::size_t corner : {0, 2, 3, 0, 3, 1})
+                part.indices.push_back(static_cast<std::uint16_t>(first + corner));
+            tint_from(part, first, tint);
+        }
+    }
+    for (const Building& house : buildings()) {
+        ModelPart& part = part_at(house.foot);
+        const std::size_t first = part.vertices.size();
+        add_block(part, {house.foot, house.heading}, {house.half_depth(), house.height() / 2, house.half_length()}, 1);
+        tint_from(part, first, house.facade == Facade::flats ? Tint::light_wall : Tint::dark_wall);
+    }
+    std::vector<ModelPart> parts;
+    for (auto& [cell, part] : squares) parts.push_back(std::move(part));
+    return parts;
+}
+
+Shade place_tints(float x, float) {
+    constexpr Shade tints[] = {{0.33f, 0.42f, 0.17f}, {0.3f, 0.3f, 0.31f}, {0.75f, 0.7f, 0.58f}, {0.35f, 0.33f, 0.36f}};
+    return tints[static_cast<std::size_t>(4 * x)];
+}
+
+}  // namespace
+
+void add_sky(Game& game) {
+    auto& level = game.archives[level_archive(first_level)];
+    const auto add_model = [&](const std::string& path, const std::vector<ModelPart>& parts) {
+        level.push_back({path, models::write(parts), Packing::lzss});
+    };
+    add_model("skydome/afternoon.model", {dome("sky", 900, 32, 12)});
+    add_model("reflectionmap/skydomes/afternoon.model", {dome("mirrored_sky", 900, 32, 16)});
+    add_model("reflectionmap/environments/town.model", mirrored_place());
+    add_model("reflectionmap/sunlights/sun.model", {sprite("mirrored_sun")});
+    add_model("lensflare/flaresun.model", {sprite("sun_glare")});
+
+    const Picture picture = paint(1024, 512, sky);
+    level.push_back({"skydome/afternoon.textures",
+                     textures::container({
+                         texture("sky", picture),
+                         texture("mirrored_sky", picture.half().half().half()),
+                         texture("mirrored_place", paint(16, 4, place_tints)),
+                         texture("mirrored_sun", Picture::paint(64, 64, sunburst), Pixels::bc3),
+                         texture("sun_glare", Picture::paint(64, 64, sunburst), Pixels::bc3),
+                     }),
+                     Packing::lzss});
+}
+
+}  // namespace demo
