@@ -11,7 +11,7 @@
 #include "qv-base/debug.hpp"
 #include "qv-base/fatal.hpp"
 #include "qv-base/numbers.hpp"
-#include "qv-base/text.hpp"
+#include "qv-native/gpu_choice.hpp"
 #include "qv-native/telemetry.hpp"
 #include "qv-system/system.hpp"
 
@@ -47,35 +47,6 @@ std::optional<qv_gpu::NativeWindow> to_gpu(const qv_window::NativeHandle& handle
     return {};
 }
 
-qv_display::Kind to_kind(qv_gpu::AdapterType type) {
-    switch (type) {
-        case qv_gpu::AdapterType::Discrete:
-            return qv_display::Kind::Discrete;
-        case qv_gpu::AdapterType::Integrated:
-            return qv_display::Kind::Integrated;
-        case qv_gpu::AdapterType::Cpu:
-            return qv_display::Kind::Cpu;
-        case qv_gpu::AdapterType::Other:
-            break;
-    }
-    return qv_display::Kind::Other;
-}
-
-qv_display::Api to_api(qv_gpu::BackEnd back_end) {
-    switch (back_end) {
-        case qv_gpu::BackEnd::Vulkan:
-            return qv_display::Api::Vulkan;
-        case qv_gpu::BackEnd::Metal:
-            return qv_display::Api::Metal;
-        case qv_gpu::BackEnd::Direct3d12:
-            return qv_display::Api::Dx12;
-        case qv_gpu::BackEnd::OpenGl:
-        case qv_gpu::BackEnd::OpenGles:
-            return qv_display::Api::Gl;
-    }
-    return qv_display::Api::Other;
-}
-
 constexpr std::pair<qv_gpu::PresentMode, qv_display::PresentMode> present_modes[] = {
     {qv_gpu::PresentMode::Fifo, qv_display::PresentMode::Fifo},
     {qv_gpu::PresentMode::FifoRelaxed, qv_display::PresentMode::FifoRelaxed},
@@ -88,16 +59,6 @@ qv_gpu::PresentMode to_gpu(qv_display::PresentMode wanted) {
         if (described == wanted) return mode;
     }
     return qv_gpu::PresentMode::Fifo;
-}
-
-qv_display::AdapterDesc describe(const qv_gpu::Adapter& adapter, bool can_present) {
-    const auto& info = adapter.info();
-    return {.name = info.name,
-            .driver = std::string(qv_base::trim(info.driver + " " + info.driver_info)),
-            .vendor = info.vendor,
-            .compatible = can_present,
-            .kind = to_kind(info.type),
-            .api = to_api(info.back_end)};
 }
 
 std::unique_ptr<qv_gamepad::Gamepads> open_gamepads() {
@@ -118,29 +79,52 @@ void App::resumed(qv_window::EventLoop& loop) {
     if (!surface) qv_base::fatal(surface.error().text);
 
     const auto adapter = choose_adapter(instance, *surface);
-    if (!adapter) {
-        exit_status_ = 1;
-        return loop.exit();
-    }
+    if (!adapter) return fail(loop);
     const auto plan = plan_display(*adapter, *surface);
     pace_by(plan);
 
     const auto size = window_->inner_size();
-    const bool plays = request_.args.level || request_.args.menu;
     auto renderer = qv_render::Renderer::create(
         std::move(*surface), *adapter,
-        {.width = size.width,
-         .height = size.height,
-         .present_mode = to_gpu(plan.present),
-         .limits = plays ? qv_render::Renderer::DeviceLimits::Full : qv_render::Renderer::DeviceLimits::Modest});
+        {.width = size.width, .height = size.height, .present_mode = to_gpu(plan.present)});
     if (!renderer) qv_base::fatal("renderer: " + renderer.error());
+    renderer_.emplace(std::move(*renderer));
     const auto set_up = fmt::format("{}, surface {}x{}", qv_gpu::describe(adapter->info()), size.width, size.height);
     print("GPU initialisé : " + set_up);
     telemetry::line("GPU: " + set_up);
 
-    host_.emplace(std::move(*renderer), InputRouting(pads::PadRouter(request_.settings), open_gamepads()));
+    auto race = load_race();
+    if (!race) {
+        std::fprintf(stderr, "%s\n", race.error().c_str());
+        telemetry::line("fatal: " + race.error());
+        return fail(loop);
+    }
+    host_.emplace(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()), std::move(*race),
+                  Host::Extras{.script = read_script(), .pad_debug = request_.args.pad_debug});
     started_at_ = std::chrono::steady_clock::now();
     window_->request_redraw();
+}
+
+void App::fail(qv_window::EventLoop& loop) {
+    exit_status_ = 1;
+    loop.exit();
+}
+
+std::expected<std::unique_ptr<Game>, std::string> App::load_race() const {
+    const auto start = std::chrono::steady_clock::now();
+    auto race = load_game(request_.args, request_.args.race_in_window(), *renderer_);
+    if (!race) return race;
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    print_and_log(fmt::format("level loaded in {:.1f} s: {}", took.count(), debug((*race)->load_stats())));
+    return race;
+}
+
+std::optional<qv_sandbox::Script> App::read_script() const {
+    if (!request_.args.script) return {};
+    auto script = qv_sandbox::Script::parse(*request_.args.script);
+    if (script) return std::move(*script);
+    std::fprintf(stderr, "%s\n", script.error().c_str());
+    return {};
 }
 
 std::unique_ptr<qv_window::Window> App::open_window(qv_window::EventLoop& loop) const {
@@ -156,7 +140,7 @@ std::optional<qv_gpu::Adapter> App::choose_adapter(const qv_gpu::Instance& insta
     auto adapters = instance.adapters(qv_gpu::BackEnds::Primary);
     if (adapters.empty()) adapters = instance.adapters(qv_gpu::BackEnds::OpenGl);
     std::vector<qv_display::AdapterDesc> descriptions;
-    for (const auto& adapter : adapters) descriptions.push_back(describe(adapter, adapter.can_present_to(surface)));
+    for (const auto& adapter : adapters) descriptions.push_back(gpu_choice::describe(adapter, adapter.can_present_to(surface)));
     for (const auto& line : qv_display::listing(descriptions)) print_and_log(line);
 
     const auto selection = qv_display::select(descriptions, request_.adapter);
@@ -219,6 +203,10 @@ void App::redraw_requested(qv_window::EventLoop& loop) {
     const auto plan = display_loop_.frame(dt, most_ticks_per_frame, *host_);
     record_frame(now);
     report_gpu_errors();
+    if (renderer_->device().is_lost()) {
+        complain_and_log("The graphics card has stopped working for this program. Please start it again.");
+        return fail(loop);
+    }
 
     if (request_.frame_limit && frames_.size() >= *request_.frame_limit) {
         print_and_log(frame_statistics(frames_));
@@ -229,6 +217,7 @@ void App::redraw_requested(qv_window::EventLoop& loop) {
 }
 
 void App::record_frame(double now) {
+    if (frames_.empty() && host_->presented()) telemetry::line("first picture");
     if (!request_.frame_limit) frames_.clear();
     frames_.push_back({now, host_->total_ticks()});
     telemetry::frame(now);
@@ -236,7 +225,7 @@ void App::record_frame(double now) {
 
 void App::report_gpu_errors() {
     constexpr std::size_t most_told = 100;  // for errors whose text differs every time
-    for (const auto& error : host_->take_gpu_errors()) {
+    for (const auto& error : host_->take_errors()) {
         if (told_gpu_errors_.size() >= most_told || !told_gpu_errors_.insert(error.text).second) continue;
         complain_and_log("GPU error: " + error.text);
     }

@@ -46,6 +46,9 @@ private:
     std::optional<qv_gpu::Adapter> choose_adapter(const qv_gpu::Instance& instance, const qv_gpu::Surface& surface);
     qv_display::Plan plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const;
     void pace_by(const qv_display::Plan& plan);
+    std::expected<std::unique_ptr<Game>, std::string> load_race() const;
+    std::optional<qv_sandbox::Script> read_script() const;
+    void fail(qv_window::EventLoop& loop);
     void record_frame(double now);
     void report_gpu_errors();
     void wait_for_next_frame(std::uint32_t suggested_sleep_ms);
@@ -54,6 +57,7 @@ private:
     Request request_;
     int exit_status_ = 0;
     std::unique_ptr<qv_window::Window> window_;
+    std::optional<qv_render::Renderer> renderer_;
     std::optional<Host> host_;
     qv_game::DisplayLoop display_loop_{qv_game::LoopKind::Hz60};
     std::optional<qv_display::Pacer> pacer_;  // with a plan that a timer paces

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <ranges>
 
 #include "qv-base/files.hpp"
@@ -140,20 +141,28 @@ std::expected<bool, std::string> Args::take(std::string_view name, const Value& 
         option->field);
 }
 
-qv_sandbox::sim::Options Args::options() const {
-    using qv_sandbox::sim::DrivingCamera;
-    qv_sandbox::sim::Options race;
+qv_sandbox::Options Args::options() const {
+    using qv_sandbox::DrivingCamera;
+    qv_sandbox::Options race;
     race.level = level.value_or(race.level);
     race.car = car.value_or(race.car);
     race.subtrack = subtrack.value_or(race.subtrack);
     race.slot = slot.value_or(race.slot);
     race.laps = laps.value_or(race.laps);
-    if (ai) race.ai = qv_sandbox::sim::AiSetup{.opponents = *ai};
-    race.race = ai || flying_start || hud || intro;
+    if (ai) race.ai = qv_sandbox::AiOptions{.count = *ai};
+    race.race_logic = ai || flying_start || hud || intro;
     race.intro = intro;
     race.flying_start = flying_start;
     if (camera == "bumper") race.camera = DrivingCamera::Bumper;
     if (camera == "bonnet") race.camera = DrivingCamera::Bonnet;
+    return race;
+}
+
+qv_sandbox::Options Args::race_in_window() const {
+    qv_sandbox::Options race = options();
+    if (level || ai) return race;
+    race.ai = qv_sandbox::AiOptions{.count = std::numeric_limits<std::uint64_t>::max(), .autopilot = false};
+    race.race_logic = true;
     return race;
 }
 

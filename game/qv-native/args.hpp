@@ -44,7 +44,10 @@ struct Args {
     using Value = std::function<std::expected<std::string, std::string>()>;
     std::expected<bool, std::string> take(std::string_view name, const Value& value);
 
-    qv_sandbox::sim::Options options() const;
+    qv_sandbox::Options options() const;
+
+    // What the window plays. A start that asks for no particular race is one against a full grid.
+    qv_sandbox::Options race_in_window() const;
 };
 
 // "down,down,enter" as menu keys.

@@ -1,35 +1,51 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <memory>
+#include <optional>
 #include <vector>
 
 #include "frame-host/display.hpp"
+#include "qv-native/game.hpp"
 #include "qv-native/input_routing.hpp"
 #include "qv-render/renderer.hpp"
+#include "qv-sandbox/script.hpp"
 
 namespace qv_native {
 
-// What runs in the window. So far this is the test frame; races and menus will join.
+// What runs in the window: a race, driven by the player or by a script. Menus will join it.
 class Host final : public qv_game::DisplayHost {
 public:
-    Host(qv_render::Renderer renderer, InputRouting input) : renderer_(std::move(renderer)), input_(std::move(input)) {}
+    struct Extras {
+        std::optional<qv_sandbox::Script> script;  // drives instead of the player, who keeps the buttons
+        bool pad_debug = false;                    // tells every second what the input devices do
+    };
+    // The renderer must outlive it.
+    Host(qv_render::Renderer& renderer, InputRouting input, std::unique_ptr<Game> game, Extras extras);
 
-    void pump() override { input_.pump(nullptr); }
-    void update(std::uint32_t ticks) override { total_ticks_ += ticks; }
-    void render(float) override { presented_ = renderer_.render(); }
+    void pump() override;
+    void update(std::uint32_t ticks) override;
+    void render(float alpha) override;
 
-    void key(qv_window::Key key, bool pressed) { input_.key(key, pressed, nullptr); }
-    void resize(std::uint32_t width, std::uint32_t height) { renderer_.resize(width, height); }
+    void key(qv_window::Key key, bool pressed);
+    void resize(std::uint32_t width, std::uint32_t height);  // of the window; 0 by 0 while it is minimised
 
     std::uint64_t total_ticks() const { return total_ticks_; }
-    std::vector<qv_gpu::Error> take_gpu_errors() const { return renderer_.device().take_errors(); }
     bool presented() const { return presented_; }  // the last frame reached the screen
+    std::vector<qv_gpu::Error> take_errors();      // what went wrong in drawing since the last call
 
 private:
-    qv_render::Renderer renderer_;
+    void tell_input(const Controls& controls);
+
+    qv_render::Renderer& renderer_;
     InputRouting input_;
+    std::unique_ptr<Game> game_;
+    Extras extras_;
     std::uint64_t total_ticks_ = 0;
     bool presented_ = false;
+    std::vector<qv_gpu::Error> errors_;  // of the window's surface
+    std::chrono::steady_clock::time_point told_input_at_ = std::chrono::steady_clock::now();
 };
 
 }  // namespace qv_native

@@ -23,16 +23,10 @@ public:
     virtual const qv_settings::Settings& settings() const = 0;
 };
 
-// What the player does in a race.
-struct Controls {
-    float steer = 0;  // -1 to 1, right positive
-    float throttle = 0, brake = 0;
-    bool handbrake = false, rewind = false, respawn = false, next_camera = false;
+using Controls = qv_settings::PadDrive;
 
-    bool operator==(const Controls&) const = default;
-};
-
-// Leads the keyboard and the gamepads to the menu, or else to the race.
+// Leads the keyboard and the gamepads to the menu, or else to the race. What a control does is told by binding profiles
+// alone; those of a standard pad and of the keyboard are in qv-settings.
 class InputRouting {
 public:
     static constexpr std::uint32_t keyboard = 1000;  // its number among the pads
@@ -47,12 +41,20 @@ public:
     void race_started();
 
     // The controls of the first device: a gamepad goes before the keyboard.
-    Controls poll();
+    Controls poll() const;
+
+    // Every device, the first one first, as what its bindings make of it.
+    std::vector<qv_engine::Pad> pads() const;
 
 private:
+    void catch_up(MenuInput& menu);
+
     pads::PadRouter router_;
     std::unique_ptr<qv_gamepad::Gamepads> gamepads_;  // may be null
-    qv_engine::EventInput input_;
+    qv_settings::PadTracker keys_;                    // held in a race
+    bool keyboard_joined_ = false;
+    bool menu_was_open_ = false;                   // at the last pump
+    std::vector<qv_settings::PadInfo> told_pads_;  // what the menu was last given
 };
 
 }  // namespace qv_native

@@ -1,11 +1,7 @@
 // The program: reads what it is asked for, then plays in its window.
 
-#include <algorithm>
 #include <cstdio>
-#include <iterator>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "qv-base/fatal.hpp"
 #include "qv-base/files.hpp"
@@ -14,10 +10,13 @@
 #include "qv-display/rate.hpp"
 #include "qv-native/app.hpp"
 #include "qv-native/command_line.hpp"
-#include "qv-native/game_files.hpp"
+#include "qv-native/config_storage.hpp"
+#include "qv-native/headless.hpp"
 #include "qv-native/telemetry.hpp"
+#include "qv-sandbox/game_files.hpp"
 #include "qv-settings/storage.hpp"
 #include "qv-system/system.hpp"
+#include "qv-visual/progress.hpp"
 #include "qv-window/window.hpp"
 
 namespace {
@@ -29,32 +28,8 @@ int fail(const std::string& text, ExitStatus status) {
     return status;
 }
 
-qv_settings::FileStorage config_storage() {
-    if (const auto path = qv_system::environment("QV_CONFIG")) {
-        return qv_settings::FileStorage(qv_base::path_from_utf8(*path));
-    }
-    return qv_settings::FileStorage::from_env(qv_system::environment)
-        .value_or(qv_settings::FileStorage("quorzen-port.ini"));
-}
-
-// What the options ask for and this program cannot do yet; nothing when it can do everything.
-std::string missing_ability(const qv_native::sandbox::Args& args) {
-    const std::pair<bool, const char*> missing[] = {
-        {args.audio_test.has_value(), "--audio-test: the sound cannot be tested yet"},
-        {args.replay.has_value(), "--replay: races cannot be driven by a script yet"},
-        {args.camtrace.has_value(), "--camtrace: races cannot be driven by a script yet"},
-        {args.png.has_value(), "--png: races cannot be drawn without a window yet"},
-        {args.menu_shots.has_value(), "--menu-shots: the menus cannot be shown yet"},
-        {args.fe_layer.has_value(), "--fe-layer: the menus cannot be shown yet"},
-        {args.menu, "--menu: the menus cannot be shown yet"},
-        {args.level.has_value(), "--level: races cannot be loaded yet"},
-    };
-    const auto* first = std::ranges::find_if(missing, [](const auto& ability) { return ability.first; });
-    return first == std::end(missing) ? "" : first->second;
-}
-
 void list_archive(const std::string& archive) {
-    if (const auto listing = qv_native::sandbox::list_archive(qv_base::path_from_utf8(archive))) {
+    if (const auto listing = qv_sandbox::list_archive(qv_base::path_from_utf8(archive))) {
         std::fputs(listing->c_str(), stdout);
         std::fflush(stdout);
     } else {
@@ -83,12 +58,18 @@ int main(int argument_count, char** argument_values) {
                     qv_base::utf8_from_path(*log).c_str());
     }
 
-    auto storage = config_storage();
+    qv_visual::progress::set(qv_native::telemetry::line);
+
+    auto storage = qv_native::config_storage();
     const auto [settings, warnings] = qv_settings::storage::load(storage);
     for (const auto& warning : warnings) std::fprintf(stderr, "settings: %s\n", warning.c_str());
     if (adapter == qv_display::Pref{}) adapter = settings.adapter;
 
-    if (const auto missing = missing_ability(line->args); !missing.empty()) return fail(missing, Failed);
+    if (line->args.hud) std::puts("--hud: there is no HUD yet");
+    const auto ran = qv_native::sandbox::headless(line->args, adapter);
+    if (!ran) return fail(ran.error(), Failed);
+    if (*ran) return Fine;
+    if (line->args.menu) return fail("--menu: the menus cannot be shown yet", Failed);
     if (line->archive) list_archive(*line->archive);
 
     const auto loop = qv_window::open_event_loop();

@@ -1,36 +1,16 @@
 #include "qv-native/pad_router.hpp"
 
 #include <algorithm>
+#include <map>
+#include <ranges>
+#include <utility>
 
 namespace qv_native::pads {
-namespace {
 
-using qv_engine::PadAxis;
-using qv_engine::PadButton;
-using qv_engine::PadEvent;
-
-void push_changes(std::uint32_t pad, const qv_settings::PadDrive& before, const qv_settings::PadDrive& now,
-                  qv_engine::EventInput& input) {
-    const auto push_axis = [&](PadAxis axis, float old_value, float value) {
-        if (value != old_value) input.push({pad, PadEvent::Axis{axis, value}});
-    };
-    const auto push_button = [&](PadButton button, bool old_value, bool value) {
-        if (value != old_value) input.push({pad, PadEvent::Button{qv_engine::mask_of(button), value}});
-    };
-    push_axis(PadAxis::LeftX, before.steer, now.steer);
-    push_axis(PadAxis::RightTrigger, before.throttle, now.throttle);
-    push_axis(PadAxis::LeftTrigger, before.brake, now.brake);
-    push_button(qv_engine::West, before.handbrake, now.handbrake);
-    push_button(qv_engine::North, before.rewind, now.rewind);
-    push_button(qv_engine::Select, before.respawn, now.respawn);
-    push_button(qv_engine::RightStickPress, before.look_back, now.look_back);
-    push_button(qv_engine::Start, before.pause, now.pause);
-}
-
-}  // namespace
-
-bool PadRouter::needs_route(const qv_settings::PadInfo& pad) const {
-    return !pad.known_layout || settings_.profile(pad.key()) != nullptr;
+std::optional<PadRouter::Reading> PadRouter::reading(const qv_settings::PadInfo& pad) const {
+    if (const auto* own = settings_.profile(pad.key())) return Reading{native_, *own};
+    if (pad.known_layout) return Reading{standard_, qv_settings::Profile::default_standard()};
+    return {};
 }
 
 void PadRouter::set_settings(const qv_settings::Settings& settings) {
@@ -38,54 +18,53 @@ void PadRouter::set_settings(const qv_settings::Settings& settings) {
     nav_keys();  // what is held now is no new press because of new bindings
 }
 
-qv_pad::Pumped PadRouter::pump(qv_gamepad::Gamepads& gamepads, qv_engine::EventInput& input) {
-    const auto known_pads = std::move(pads_);
-    const auto was_routed = std::move(routed_);
+qv_pad::Pumped PadRouter::pump(qv_gamepad::Gamepads& gamepads) {
     pads_ = qv_pad::info(gamepads);
-    routed_.clear();
-    for (const auto& pad : pads_) {
-        if (needs_route(pad)) routed_.insert(pad.id);
-    }
-
-    // A pad that changes its way into the input starts there anew: nothing would release what it holds down.
-    for (const auto& pad : pads_) {
-        const bool is_known = std::ranges::find(known_pads, pad.id, &qv_settings::PadInfo::id) != known_pads.end();
-        if (!is_known || routed_.contains(pad.id) == was_routed.contains(pad.id)) continue;
-        input.push({pad.id, PadEvent::Disconnected{}});
-        input.push({pad.id, PadEvent::Connected{}});
-        driven_.erase(pad.id);
-    }
-
-    auto pumped = qv_pad::pump_full(gamepads, input, [&](std::uint32_t pad) { return routed_.contains(pad); });
+    auto pumped = qv_pad::pump_full(gamepads);
     for (const auto& event : pumped.native) native_.push(event);
     for (const auto& event : pumped.standard) standard_.push(event);
-    for (const auto pad : pumped.connected) {
-        if (routed_.contains(pad)) input.push({pad, PadEvent::Connected{}});
-    }
     for (const auto pad : pumped.disconnected) {
         native_.disconnect(pad);
         standard_.disconnect(pad);
-        driven_.erase(pad);
-        input.push({pad, PadEvent::Disconnected{}});
     }
     return pumped;
 }
 
-void PadRouter::synthesize(qv_engine::EventInput& input) {
+std::optional<qv_settings::PadDrive> PadRouter::drive() const {
+    const qv_settings::PadInfo* first = nullptr;
     for (const auto& pad : pads_) {
-        if (!routed_.contains(pad.id)) continue;
-        const auto controls = native_.drive(pad.id, settings_.bindings_for(pad.key()));
-        auto& before = driven_[pad.id];
-        push_changes(pad.id, before, controls, input);
-        before = controls;
+        if (reading(pad) && (!first || pad.id < first->id)) first = &pad;
     }
+    if (!first) return {};
+    const auto [tracker, profile] = *reading(*first);
+    return tracker.drive(first->id, profile);
+}
+
+std::vector<qv_engine::Pad> PadRouter::states() const {
+    std::map<std::uint32_t, qv_engine::Pad> by_id;
+    for (const auto& pad : pads_) {
+        const auto read = reading(pad);
+        if (!read) continue;
+        const auto drive = read->tracker.drive(pad.id, read->profile);
+        by_id[pad.id] = {.lx = drive.steer, .lt = drive.brake, .rt = drive.throttle};
+    }
+    // No binding of a race takes this one.
+    const auto stick_y = qv_settings::RawKey::axis(std::to_underlying(qv_engine::PadAxis::LeftY));
+    for (const auto& level : standard_.levels()) {
+        if (const auto pad = by_id.find(level.pad); pad != by_id.end() && level.key == stick_y) {
+            pad->second.ly = level.value;
+        }
+    }
+    const auto states = std::views::values(by_id);
+    return {states.begin(), states.end()};
 }
 
 std::vector<qv_settings::Key> PadRouter::nav_keys() {
     std::vector<qv_settings::Key> keys;
     for (const auto& pad : pads_) {
-        const auto pressed = needs_route(pad) ? nav_.poll(native_, pad.id, settings_.bindings_for(pad.key()))
-                                              : nav_.poll(standard_, pad.id, qv_settings::Profile::default_standard());
+        const auto read = reading(pad);
+        if (!read) continue;
+        const auto pressed = nav_.poll(read->tracker, pad.id, read->profile);
         keys.insert(keys.end(), pressed.begin(), pressed.end());
     }
     return keys;

@@ -62,14 +62,14 @@ TEST(Args, ReadStructuredValues) {
 TEST(Args, MakeARace) {
     const auto free_drive = Args{}.options();
     EXPECT_EQ(free_drive.level, "downtown");
-    EXPECT_FALSE(free_drive.race);
-    EXPECT_TRUE(args_of({"--hud"}).options().race);
+    EXPECT_FALSE(free_drive.race_logic);
+    EXPECT_TRUE(args_of({"--hud"}).options().race_logic);
     const auto race = args_of({"--ai", "0", "--camera", "bonnet", "--laps", "7"}).options();
-    EXPECT_TRUE(race.race);
-    EXPECT_EQ(race.ai->opponents, 0u);
+    EXPECT_TRUE(race.race_logic);
+    EXPECT_EQ(race.ai->count, 0u);
     EXPECT_EQ(race.laps, 7u);
-    EXPECT_EQ(race.camera, qv_sandbox::sim::DrivingCamera::Bonnet);
-    EXPECT_EQ(args_of({"--camera", "Bumper"}).options().camera, qv_sandbox::sim::DrivingCamera::Chase);
+    EXPECT_EQ(race.camera, qv_sandbox::DrivingCamera::Bonnet);
+    EXPECT_EQ(args_of({"--camera", "Bumper"}).options().camera, qv_sandbox::DrivingCamera::Chase);
 }
 
 TEST(Args, ReadMenuKeys) {

@@ -62,6 +62,35 @@ TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
     EXPECT_EQ(routing_.poll(), Controls{});
 }
 
+TEST_F(InputRoutingTest, LettingGoOfOneKeyLeavesTheOther) {
+    routing_.race_started();
+    routing_.key(Key::KeyA, true, nullptr);
+    routing_.key(Key::KeyD, true, nullptr);
+    EXPECT_EQ(routing_.poll().steer, 0);
+    routing_.key(Key::KeyA, false, nullptr);
+    EXPECT_EQ(routing_.poll().steer, 1);
+}
+
+TEST_F(InputRoutingTest, AWheelWithoutBindingsLeavesTheRaceToOthers) {
+    routing_.race_started();
+    routing_.key(Key::KeyW, true, nullptr);
+    gamepads_->connect({.name = "Wheel", .id = 3, .vendor = 1, .product = 2, .known_layout = false});
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll().throttle, 1);
+    gamepads_->connect({.name = "Pad", .id = 7});
+    button(EventKind::Pressed, Control::West, 1);
+    routing_.pump(nullptr);
+    EXPECT_EQ(routing_.poll(), Controls{.handbrake = true});
+}
+
+TEST_F(InputRoutingTest, AMenuHearsOfPadsThatCameWhileItWasClosed) {
+    gamepads_->connect({.name = "Pad", .id = 7});
+    routing_.pump(nullptr);
+    FakeMenu menu;
+    routing_.pump(&menu);
+    EXPECT_EQ(menu.screen.rows()[9].value, "1 detected");
+}
+
 TEST_F(InputRoutingTest, AGamepadGoesBeforeTheKeyboard) {
     routing_.race_started();
     gamepads_->connect({.name = "Pad", .id = 7});
@@ -146,7 +175,8 @@ TEST_F(InputRoutingTest, RebindingTakesThePadAndTheLettersButNotTheArrows) {
     EXPECT_TRUE(menu.screen.rows()[0].value.starts_with("press a control for Brake"));
 
     // The button that is bound last, to "back", must not lead out of the page at once.
-    for (int i = 0; i < 13; ++i) menu.screen.key(Accept);
+    button(EventKind::Released, Control::South, 65536);
+    for (int i = 0; i < 14; ++i) menu.screen.key(Accept);
     button(EventKind::Pressed, Control::North, 65539);
     for (int i = 0; i < 3; ++i) routing_.pump(&menu);
     EXPECT_FALSE(menu.is_capturing());

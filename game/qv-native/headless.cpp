@@ -1,0 +1,198 @@
+#include "qv-native/headless.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+#include <initializer_list>
+#include <limits>
+#include <optional>
+#include <utility>
+
+#include "qv-base/files.hpp"
+#include "qv-base/numbers.hpp"
+#include "qv-native/game_files.hpp"
+#include "qv-native/gpu_choice.hpp"
+#include "qv-sandbox/replay.hpp"
+#include "qv-sandbox/session.hpp"
+#include "qv-system/system.hpp"
+#include "qv-visual/offscreen.hpp"
+
+namespace qv_native::sandbox {
+namespace {
+
+namespace fs = std::filesystem;
+using qv_sandbox::Script;
+using Failure = std::unexpected<std::string>;
+
+constexpr std::uint64_t usual_ticks = 720;
+
+std::expected<Script, std::string> script(const Args& args) {
+    return args.script ? Script::parse(*args.script) : Script::first_lap();
+}
+
+// The remains of a level's power plays cannot be put into its world yet: a drive without them would be another one.
+std::expected<void, std::string> attach_rest(const qv_sandbox::Options& options) {
+    if (!rest_filter(options.level, qv_system::environment("QV_REST"))) return {};
+    return Failure("the remains of power plays cannot be placed yet; QV_REST=0 drives without them");
+}
+
+std::expected<void, std::string> write_text(const fs::path& path, const std::string& text) {
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
+    const auto written = qv_base::write_file(path, {bytes, text.size()});
+    if (written) return {};
+    return Failure(fmt::format("{}: {}", qv_base::utf8_from_path(path), written.error().message()));
+}
+
+std::expected<void, std::string> scripted_drive(const Args& args, const qv_display::Pref&) {
+    const auto files = race_files(args);
+    if (!files) return Failure(files.error());
+    const qv_sandbox::Options options = args.options();
+    auto sim = qv_sandbox::Sim::create(files->archives(), options);
+    if (!sim) return Failure(sim.error());
+    if (auto rest = attach_rest(options); !rest) return rest;
+    const auto controls = script(args);
+    if (!controls) return Failure(controls.error());
+
+    const std::uint64_t ticks = args.ticks.value_or(usual_ticks);
+    const std::string text = qv_sandbox::replay::run(*sim, *controls, ticks, qv_game::LoopKind::Hz60, 60);
+    if (auto written = write_text(*args.replay, text); !written) return written;
+    fmt::print("{} ticks written to {}\n", ticks, qv_base::utf8_from_path(*args.replay));
+    return {};
+}
+
+// Where the car and the camera are, on which side of the start line, and how the camera looks at the car.
+std::string trace_row(std::uint64_t tick, const std::optional<qv_sandbox::Track>& track, float mph,
+                      const qv_sandbox::FrameView& frame) {
+    const auto side = [&](const qv_math::V3& position) {
+        return track ? track->line_side(position).distance : std::numeric_limits<float>::quiet_NaN();
+    };
+    const qv_math::V3 car = frame.placement.cars[0].transform.point({});
+    const qv_camera::Camera& camera = frame.camera;
+
+    std::string row = fmt::format("{}", tick);
+    const auto add = [&](int decimals, std::initializer_list<float> values) {
+        for (const float value : values) row += "\t" + qv_base::fixed(value, decimals);
+    };
+    const auto add_vector = [&](int decimals, const qv_math::V3& v) { add(decimals, {v.x, v.y, v.z}); };
+    add(3, {side(car), side(camera.position), mph});
+    add_vector(4, car);
+    add_vector(4, camera.position);
+    add_vector(5, camera.basis.forward);
+    add_vector(5, camera.basis.up);
+    add(4, {camera.fov_16_to_9 * qv_camera::degrees_per_radian});
+    return row + "\n";
+}
+
+std::expected<void, std::string> camera_trace(const Args& args, const qv_display::Pref&) {
+    const auto files = race_files(args);
+    if (!files) return Failure(files.error());
+    const qv_sandbox::Options options = args.options();
+    auto session = qv_sandbox::Session::create(files->archives(), options);
+    if (!session) return Failure(session.error());
+    const auto controls = script(args);
+    if (!controls) return Failure(controls.error());
+    if (auto rest = attach_rest(options); !rest) return rest;
+    std::optional<qv_sandbox::Track> track;
+    if (auto loaded = qv_sandbox::Track::load(files->archives(), options.level, options.subtrack)) track = *loaded;
+
+    std::string text =
+        "tick\tline_car\tline_cam\tmph\tcar_x\tcar_y\tcar_z\tcam_x\tcam_y\tcam_z\tfwd_x\tfwd_y\tfwd_z\tup_x\tup_y\tup_"
+        "z\t"
+        "fov_deg\n";
+    for (std::uint64_t tick = 0; tick < args.ticks.value_or(usual_ticks); ++tick) {
+        const float mph = session->tick(controls->at(tick)).car.mph;
+        text += trace_row(tick, track, mph, session->frame(1));
+    }
+    if (auto written = write_text(*args.camtrace, text); !written) return written;
+    fmt::print("camera trace written to {}\n", qv_base::utf8_from_path(*args.camtrace));
+    return {};
+}
+
+// ---- Pictures of a race
+
+std::expected<qv_visual::offscreen::Request, std::string> picture_request(const Args& args,
+                                                                          const qv_gpu::Limits& limits) {
+    const PictureSize size = args.size.value_or(PictureSize{});
+    const std::uint32_t largest = limits.texture_2d_side;
+    if (size.width > largest || size.height > largest) {
+        return Failure(
+            fmt::format("--size {}x{}: this GPU draws at most {}x{}", size.width, size.height, largest, largest));
+    }
+    const std::uint32_t frames = *args.png;
+    return qv_visual::offscreen::Request{.width = size.width,
+                                         .height = size.height,
+                                         .frames = frames,
+                                         .every = args.every.value_or(std::max(frames, 1u)),
+                                         .from = args.from.value_or(0),
+                                         .view = args.view.value_or(0)};
+}
+
+std::expected<void, std::string> write_shots(const std::vector<qv_visual::offscreen::Shot>& shots,
+                                             const fs::path& folder) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (error) return Failure(fmt::format("{}: {}", qv_base::utf8_from_path(folder), error.message()));
+    for (const auto& shot : shots) {
+        const fs::path path = folder / fmt::format("frame_{:04}.png", shot.frame);
+        const std::string name = qv_base::utf8_from_path(path);
+        if (const auto written = qv_base::write_file(path, shot.png); !written) {
+            return Failure(fmt::format("{}: {}", name, written.error().message()));
+        }
+        fmt::print("{}: tick {}, {:.1f} % lit, mean change {:.2f}\n", name, shot.tick, shot.lit * 100,
+                   shot.mean_change);
+    }
+    return {};
+}
+
+std::expected<void, std::string> offscreen_png(const Args& args, const qv_display::Pref& adapter) {
+    if (args.powerplay || args.pp_race) return Failure("power plays cannot be shown yet");
+    const auto files = race_files(args);
+    if (!files) return Failure(files.error());
+    const auto gpu = gpu_choice::open(adapter);
+    if (!gpu) return Failure(gpu.error());
+    const auto request = picture_request(args, gpu->device.limits());
+    if (!request) return Failure(request.error());
+    const auto start = std::chrono::steady_clock::now();
+    const qv_sandbox::Options options = args.options();
+    if (auto rest = attach_rest(options); !rest) return rest;
+    const auto controls = script(args);
+    if (!controls) return Failure(controls.error());
+
+    const auto result =
+        qv_visual::offscreen::run(gpu->device, gpu->caps, files->archives(), options, *controls, *request);
+    for (const qv_gpu::Error& error : gpu->device.take_errors()) fmt::print(stderr, "GPU error: {}\n", error.text);
+    if (!result) return Failure(result.error());
+    const qv_visual::LoadStats& stats = result->stats;
+    fmt::print("loaded {} models, {} draws, {} pipelines, {} build errors, {} meshes skipped; {:.1f} s in all\n",
+               stats.models, stats.draws, stats.pipelines, stats.build_errors, stats.meshes_skipped,
+               std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
+    if (stats.first_error) fmt::print("first error: {}\n", *stats.first_error);
+    return write_shots(result->shots, args.out.value_or("out/first-lap"));
+}
+
+}  // namespace
+
+std::expected<bool, std::string> headless(const Args& args, const qv_display::Pref& adapter) {
+    using Mode = std::function<std::expected<void, std::string>(const Args&, const qv_display::Pref&)>;
+    const auto missing = [](const char* text) -> Mode {
+        return [text](const Args&, const qv_display::Pref&) { return Failure(text); };
+    };
+    const std::pair<bool, Mode> modes[] = {
+        {args.audio_test.has_value(), missing("--audio-test: the sound cannot be tested yet")},
+        {args.replay.has_value(), scripted_drive},
+        {args.camtrace.has_value(), camera_trace},
+        {args.menu_shots.has_value(), missing("--menu-shots: the menus cannot be shown yet")},
+        {args.fe_layer.has_value(), missing("--fe-layer: the menus cannot be shown yet")},
+        {args.png.has_value(), offscreen_png},
+    };
+    for (const auto& [is_asked_for, run] : modes) {
+        if (!is_asked_for) continue;
+        if (const auto done = run(args, adapter); !done) return Failure(done.error());
+        return true;
+    }
+    return false;
+}
+
+}  // namespace qv_native::sandbox

@@ -1,0 +1,103 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <sstream>
+#include <string>
+#include <vector>
+
+#include "qv-base/testing/program.hpp"
+
+// What the program does with a game but without a window.
+namespace {
+
+namespace fs = std::filesystem;
+using testing::HasSubstr;
+
+class Headless : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        fs::create_directories(folder());
+        ASSERT_EQ(qv_base::run_program(MAKE_DEMO_GAME " " + game()).status, 0);
+    }
+    static void TearDownTestSuite() { fs::remove_all(folder()); }
+    static std::string folder() { return testing::TempDir() + "headless-" + std::to_string(getpid()); }
+    static std::string game() { return folder() + "/game"; }
+    static std::string file(const std::string& name) { return folder() + "/" + name; }
+
+    static qv_base::ProgramRun run(const std::string& arguments) {
+        return qv_base::run_program("env -u DISPLAY -u WAYLAND_DISPLAY -u QV_REST QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " 
+                                    QV_NATIVE_PROGRAM " --game-dir " +
+                                    game() + " " + arguments);
+    }
+
+    static std::string read(const std::string& name) {
+        std::ifstream in(file(name));
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+};
+
+TEST_F(Headless, WritesTheTelemetryOfAScriptedDrive) {
+    const auto drive = [&](const std::string& name, const std::string& arguments) {
+        const auto result = run("--replay " + file(name) + " " + arguments);
+        EXPECT_EQ(result.status, 0) << result.errors;
+        return result.output;
+    };
+    EXPECT_EQ(drive("a.tsv", "--ticks 300 --script '0:0,1,0' --ai 3 --laps 1"),
+              "300 ticks written to " + file("a.tsv") + "\n");
+    drive("b.tsv", "--ticks 300 --script '0:0,1,0' --ai 3 --laps 1");
+    const std::string rows = read("a.tsv");
+    EXPECT_EQ(std::ranges::count(rows, '\n'), 301);
+    EXPECT_THAT(rows, HasSubstr("\n300\t"));
+    EXPECT_EQ(read("b.tsv"), rows);
+
+    drive("c.tsv", "--ticks 0");
+    EXPECT_EQ(std::ranges::count(read("c.tsv"), '\n'), 1);
+}
+
+TEST_F(Headless, TracesTheCamera) {
+    const auto result = run("--camtrace " + file("camera.tsv") + " --ticks 200 --camera bumper");
+    EXPECT_EQ(result.output, "camera trace written to " + file("camera.tsv") + "\n") << result.errors;
+    std::istringstream rows(read("camera.tsv"));
+    std::string line;
+    std::getline(rows, line);
+    EXPECT_EQ(line,
+              "tick\tline_car\tline_cam\tmph\tcar_x\tcar_y\tcar_z\tcam_x\tcam_y\tcam_z\tfwd_x\tfwd_y\tfwd_z\tup_x\tup_y\t"
+              "up_z\tfov_deg");
+    float tick = 0, car_side = 0, camera_side = 0, mph = 0;
+    int count = 0;
+    for (; std::getline(rows, line); ++count) std::istringstream(line) >> tick >> car_side >> camera_side >> mph;
+    EXPECT_EQ(count, 200);
+    EXPECT_EQ(tick, 199);
+    EXPECT_GT(car_side, 0);  // past the start line
+    EXPECT_NEAR(camera_side, car_side, 3);
+    EXPECT_GT(mph, 40);
+}
+
+TEST_F(Headless, NamesWhatIsMissing) {
+    const struct {
+        std::string arguments, error;
+    } cases[] = {
+        {"--replay x --level nowhere", game() + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory"},
+        {"--replay x --car tractor", "no car tractor"},
+        {"--replay x --slot 99", "slot out of range"},
+        {"--replay x --script 0:0,1", "--script: expected t:steer,throttle,brake segments, got \"0:0,1\""},
+        {"--camtrace /nowhere/x --ticks 1", "/nowhere/x: No such file or directory"},
+        {"--replay x --audio-test 1", "--audio-test: the sound cannot be tested yet"},
+    };
+    for (const auto& [arguments, error] : cases) {
+        const auto result = run(arguments);
+        EXPECT_EQ(result.status, 1) << arguments;
+        EXPECT_EQ(result.errors, error + "\n");
+    }
+
+    // The beginning of an archive.
+    const std::string archive = game() + "/data/environments/levels/downtown/downtown.ark";
+    fs::resize_file(archive, 100);
+    const auto damaged = run("--replay x");
+    EXPECT_EQ(damaged.status, 1);
+    EXPECT_EQ(damaged.errors, archive + ": unexpected end of file\n");
+}
+
+}  // namespace

@@ -1,0 +1,150 @@
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <functional>
+
+#include "qv-base/testing/program.hpp"
+#include "qv-native/app.hpp"
+#include "qv-window/testing/virtual_screen.hpp"
+
+// Somebody plays: the program in its window, with hands on the keys.
+
+namespace {
+
+using testing::ContainsRegex;
+using testing::HasSubstr;
+using testing::Not;
+
+qv_gpu::native::Device* gpu = nullptr;  // that draws the window
+
+}  // namespace
+
+// The program's own calls arrive here first.
+extern "C" qv_gpu::native::Queue* wgpuDeviceGetQueue(qv_gpu::native::Device* device) {
+    gpu = device;
+    using Call = qv_gpu::native::Queue*(qv_gpu::native::Device*);
+    return reinterpret_cast<Call*>(dlsym(RTLD_NEXT, "wgpuDeviceGetQueue"))(device);
+}
+extern "C" void wgpuDeviceForceLoss(qv_gpu::native::Device*, std::uint32_t reason, qv_gpu::abi::StringView message);
+
+namespace qv_native {
+namespace {
+
+using qv_window::Key;
+namespace fs = std::filesystem;
+
+// Lets the program run and does something before each of its frames.
+class Hands final : public qv_window::Handler {
+public:
+    using Act = std::function<void(App& app, int frame)>;  // frames count from 1
+    Hands(App& app, Act act) : app_(app), act_(std::move(act)) {}
+
+    void resumed(qv_window::EventLoop& loop) override { app_.resumed(loop); }
+    void resized(qv_window::Size inner_size) override { app_.resized(inner_size); }
+    void close_requested(qv_window::EventLoop& loop) override { app_.close_requested(loop); }
+    void key_changed(Key, bool) override {}
+    void redraw_requested(qv_window::EventLoop& loop) override {
+        act_(app_, ++frame_);
+        app_.redraw_requested(loop);
+    }
+
+private:
+    App& app_;
+    Act act_;
+    int frame_ = 0;
+};
+
+class Play : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        game = testing::TempDir() + "play-" + std::to_string(getpid());
+        ASSERT_EQ(qv_base::run_program(MAKE_DEMO_GAME " " + game).status, 0);
+    }
+    static void TearDownTestSuite() { fs::remove_all(game); }
+
+    void SetUp() override {
+        ASSERT_TRUE(screen_.runs());
+        setenv("DISPLAY", screen_.display().c_str(), 1);
+        unsetenv("WAYLAND_DISPLAY");
+    }
+
+    // Plays so many frames, and tells how it ended.
+    struct End {
+        int status;
+        std::string output, errors;
+    };
+    End play(sandbox::Args args, std::uint32_t frames, const Hands::Act& act = [](App&, int) {}) {
+        args.game_dir = game;
+        testing::internal::CaptureStdout();
+        testing::internal::CaptureStderr();
+        int status = -1;
+        {
+            const auto loop = qv_window::open_event_loop().value();
+            App app({.args = args,
+                     .rate = {},
+                     .adapter = {},
+                     .frame_limit = frames,
+                     .settings = {.width = 320, .height = 180}});
+            Hands hands(app, act);
+            loop->run(hands);
+            status = app.exit_status();
+        }
+        return {status, testing::internal::GetCapturedStdout(), testing::internal::GetCapturedStderr()};
+    }
+
+    static inline std::string game;
+
+private:
+    qv_window::VirtualScreen screen_;
+};
+
+TEST_F(Play, TheKeysDriveTheCar) {
+    const End end = play({.level = "downtown", .pad_debug = true}, 100, [](App& app, int frame) {
+        if (frame == 1) app.key_changed(Key::KeyW, true);
+    });
+    EXPECT_EQ(end.status, 0) << end.errors;
+    EXPECT_THAT(end.output, HasSubstr("level loaded in "));
+    EXPECT_THAT(end.output, ContainsRegex("throttle 1.00 brake 0.00 \\| [1-9][0-9.]* mph"));
+    EXPECT_EQ(end.errors, "");
+}
+
+TEST_F(Play, TheRaceGoesOnWhileTheWindowChanges) {
+    const End end = play({}, 12, [](App& app, int frame) {
+        if (frame == 3) app.resized({200, 300});
+        if (frame == 5) app.resized({0, 0});  // minimised
+        if (frame == 8) app.resized({320, 180});
+    });
+    EXPECT_EQ(end.status, 0);
+    EXPECT_THAT(end.output, HasSubstr("12 frames; "));
+    EXPECT_EQ(end.errors, "");
+}
+
+TEST_F(Play, ALostGraphicsCardEndsItWithAMessage) {
+    const End end = play({}, 100, [](App&, int frame) {
+        if (frame == 3) wgpuDeviceForceLoss(gpu, 1, {"unplugged"});
+    });
+    EXPECT_EQ(end.status, 1);
+    EXPECT_THAT(end.errors, HasSubstr("unplugged"));
+    EXPECT_THAT(end.errors, HasSubstr("The graphics card has stopped working for this program."));
+    EXPECT_THAT(end.output, Not(HasSubstr("100 frames")));
+}
+
+TEST_F(Play, ARaceThatCannotBeLoadedEndsItWithOneMessage) {
+    const struct {
+        sandbox::Args args;
+        std::string error;
+    } cases[] = {
+        {{.level = "nowhere"}, game + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory\n"},
+        {{.car = "tractor"}, "no car tractor\n"},
+        {{.powerplay = "tower"}, "power plays cannot be shown yet\n"},
+    };
+    for (const auto& [args, error] : cases) {
+        const End end = play(args, 5);
+        EXPECT_EQ(end.status, 1);
+        EXPECT_EQ(end.errors, error);
+    }
+}
+
+}  // namespace
+}  // namespace qv_native

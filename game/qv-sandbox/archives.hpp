@@ -1,0 +1,38 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv-assets/ark.hpp"
+
+namespace qv_sandbox {
+
+using qv_assets::ark::ArkSource;
+
+// The opened archives of one race, as its loaders look through them. They must outlive the load, not the race.
+struct Archives {
+    const ArkSource* resident;        // what all levels share: cars, menus, tuning
+    const ArkSource* level;           // the level's own files
+    const ArkSource* static_sectors;  // the models of its sectors
+    const ArkSource* stream_sectors;  // their buffers and textures
+};
+
+namespace archives {
+
+using Bytes = std::vector<std::uint8_t>;
+
+// A file's contents, or nothing when the archive lacks it or holds none of its bytes.
+std::optional<Bytes> entry(const ArkSource& archive, std::string_view path);
+
+// The same from a race's archives. The level may have its own version of a resident file.
+std::optional<Bytes> entry(const Archives& archives, std::string_view path);
+
+// The same for texts; those in which nothing stands count as missing. Bytes that are no UTF-8 read as U+FFFD.
+std::optional<std::string> text(const Archives& archives, std::string_view path);
+
+}  // namespace archives
+
+}  // namespace qv_sandbox

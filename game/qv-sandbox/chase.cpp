@@ -1,0 +1,130 @@
+#include "qv-sandbox/chase.hpp"
+
+#include "qv-base/text.hpp"
+
+namespace qv_sandbox {
+
+using qv_camera::CameraHit;
+using qv_camera::ChaseTarget;
+
+std::optional<CameraHit> PhysCamera::cast_box(const qv_math::V3& from, const qv_math::V3& to, const qv_math::V3&,
+                                              const qv_camera::Basis&) {
+    const auto hit = world_.cast_ray(from, to, qv_physics::layer::camera_probe, car_);
+    return hit ? std::optional(CameraHit{hit->fraction, hit->normal}) : std::nullopt;
+}
+
+Chase::Chase(qv_camera::ChaseParams chase, const ChaseTarget& car, std::optional<qv_camera::BumperParams> bumper,
+             std::optional<qv_camera::BonnetParams> bonnet)
+    : chase_(std::move(chase)) {
+    if (bumper) bumper_.emplace(*std::move(bumper));
+    if (bonnet) bonnet_.emplace(*std::move(bonnet));
+    camera_.near_clip = 0.2f;
+    camera_.far_clip = 1000;
+    cut(car);
+}
+
+void Chase::tick_in_world(float dt, const ChaseTarget& car, const qv_camera::Chassis& chassis,
+                          qv_camera::CameraWorld& world) {
+    previous_ = camera_;
+    switch (kind_) {
+        case DrivingCamera::Chase:
+            chase_.update_in_world(dt, car, {.chassis = chassis}, world, camera_);
+            break;
+        case DrivingCamera::Bumper:
+            bumper_->update(dt, car, camera_);
+            break;
+        case DrivingCamera::Bonnet:
+            bonnet_->update(dt, car, camera_);
+            break;
+    }
+}
+
+void Chase::tick(float dt, const ChaseTarget& car) {
+    qv_camera::NoWorld nothing;
+    tick_in_world(dt, car, {}, nothing);
+}
+
+void Chase::cut(const ChaseTarget& car) {
+    switch (kind_) {
+        case DrivingCamera::Chase:
+            chase_.reset(car, camera_);
+            break;
+        case DrivingCamera::Bumper:
+            bumper_->reset(car, camera_);
+            break;
+        case DrivingCamera::Bonnet:
+            bonnet_->reset(car, camera_);
+            break;
+    }
+    previous_ = camera_;
+}
+
+bool Chase::has(DrivingCamera kind) const {
+    if (kind == DrivingCamera::Bumper) return bumper_.has_value();
+    return kind == DrivingCamera::Chase || bonnet_.has_value();
+}
+
+void Chase::set_kind(DrivingCamera kind, const ChaseTarget& car) {
+    if (kind == kind_ || !has(kind)) return;
+    kind_ = kind;
+    cut(car);
+}
+
+namespace chase {
+
+namespace {
+
+// The line of the vehicle database that describes the car.
+std::optional<std::string_view> line_of(std::string_view database, std::string_view car) {
+    const std::string id = "id=\"" + qv_base::ascii_lower(car) + "\"";
+    for (const std::string_view line : qv_base::split(database, '\n')) {
+        if (qv_base::ascii_lower(line).find(id) != std::string::npos) return line;
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string_view> attribute_of(std::string_view line, std::string_view name) {
+    const std::string begin = std::string(name) + "=\"";
+    const auto place = line.find(begin);
+    if (place == line.npos) return std::nullopt;
+    line.remove_prefix(place + begin.size());
+    const auto end = line.find('"');
+    return end == line.npos ? std::nullopt : std::optional(line.substr(0, end));
+}
+
+template <class Params>
+std::expected<Params, std::string> read(const std::expected<std::string, std::string>& text) {
+    if (!text) return std::unexpected(text.error());
+    return Params::from_text(*text);
+}
+
+}  // namespace
+
+std::expected<std::string, std::string> camera_file(const Archives& archives, std::string_view car,
+                                                    std::string_view attribute, std::string_view folder) {
+    const auto database = archives::text(archives, "vehicles/vehicledatabase.xml");
+    if (!database) return std::unexpected("no vehicle database");
+    const auto line = line_of(*database, car);
+    if (!line) return std::unexpected(std::string(car) + " is not in the vehicle database");
+    const auto name = attribute_of(*line, attribute);
+    if (!name) return std::unexpected("no " + std::string(attribute));
+
+    const std::string path = "vehicles/cameras/" + std::string(folder) + "/" + qv_base::ascii_lower(*name) + ".params";
+    auto text = archives::text(archives, path);
+    if (text) return *std::move(text);
+    const bool chase = folder == "chasecameras";
+    return std::unexpected((chase ? "no chase camera file " : "no camera file ") + std::string(*name));
+}
+
+std::expected<qv_camera::ChaseParams, std::string> chase_params(const Archives& archives, std::string_view car) {
+    return read<qv_camera::ChaseParams>(camera_file(archives, car, "ChaseCamFile", "chasecameras"));
+}
+std::expected<qv_camera::BumperParams, std::string> bumper_params(const Archives& archives, std::string_view car) {
+    return read<qv_camera::BumperParams>(camera_file(archives, car, "BumperCamFile", "bumpercameras"));
+}
+std::expected<qv_camera::BonnetParams, std::string> bonnet_params(const Archives& archives, std::string_view car) {
+    return read<qv_camera::BonnetParams>(camera_file(archives, car, "BonnetCamFile", "bonnetcameras"));
+}
+
+}  // namespace chase
+}  // namespace qv_sandbox

@@ -1,0 +1,191 @@
+#include "qv-sandbox/game_files.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <system_error>
+
+#include "qv-base/files.hpp"
+#include "qv-base/text.hpp"
+#include "qvark/archive.hpp"
+
+namespace qv_sandbox {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr std::string_view resident_archive = "data/resident.ark";
+
+bool holds_the_game(const fs::path& folder) {
+    const auto resident = qv_base::find_ignoring_case(folder, resident_archive);
+    std::error_code ignored;
+    return resident && fs::is_regular_file(*resident, ignored);
+}
+
+}  // namespace
+
+std::expected<fs::path, std::string> find_game_folder(const GameFolderHints& hints) {
+    if (hints.option) return *hints.option;
+    if (hints.variable) return *hints.variable;
+    for (const auto& folder : {hints.executable_folder, hints.current_folder}) {
+        if (folder && holds_the_game(*folder)) return *folder;
+    }
+    return std::unexpected(
+        "the game folder is needed: --game-dir <path>, QV_GAME_DIR, or put the executable next to the game's data "
+        "folder");
+}
+
+namespace {
+
+// The first `size` bytes of an archive, or the system's reason why there are not so many.
+std::expected<std::vector<std::uint8_t>, std::string> read_start(std::ifstream& stream, std::uint64_t file_size,
+                                                                 std::uint64_t size) {
+    if (size > file_size) return std::unexpected("unexpected end of file");
+    std::vector<std::uint8_t> bytes(size);
+    errno = 0;
+    stream.seekg(0);
+    if (!stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(size))) {
+        return std::unexpected(std::generic_category().message(errno != 0 ? errno : EIO));
+    }
+    return bytes;
+}
+
+struct OpenedArchive {
+    std::ifstream stream;
+    std::uint64_t size;
+    std::optional<std::vector<ArkEntry>> entries;  // nothing when the file holds no such table
+};
+
+std::expected<OpenedArchive, std::string> open_archive(const fs::path& path) {
+    std::error_code error;
+    const std::uint64_t size = fs::file_size(path, error);
+    if (error) return std::unexpected(error.message());
+    errno = 0;
+    std::ifstream stream(path, std::ios::binary);
+    if (!stream) return std::unexpected(std::generic_category().message(errno != 0 ? errno : EIO));
+
+    const auto count = read_start(stream, size, qvark::entry_count_end);
+    if (!count) return std::unexpected(count.error());
+    const auto table = read_start(stream, size, qvark::table_size(std::span(*count).first<qvark::entry_count_end>()));
+    if (!table) return std::unexpected(table.error());
+    return OpenedArchive{std::move(stream), size, qvark::parse_table(*table)};
+}
+
+}  // namespace
+
+std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
+    const auto failure = [&](std::string_view why) {
+        return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), why));
+    };
+    auto archive = open_archive(path);
+    if (!archive) return failure(archive.error());
+    if (!archive->entries) return failure("bad table");
+    auto file = std::make_unique<File>();
+    file->stream = std::move(archive->stream);
+    file->size = archive->size;
+    return FileArk(std::move(*archive->entries), std::move(file));
+}
+
+std::optional<std::vector<std::uint8_t>> FileArk::read(const ArkEntry& entry) const {
+    const auto bytes = stored(entry, entry.stored);
+    return bytes ? qvark::decode(entry, *bytes) : std::nullopt;
+}
+
+std::optional<std::vector<std::uint8_t>> FileArk::head(const ArkEntry& entry, std::uint32_t count) const {
+    const auto bytes = stored(entry, qv_assets::ark::head_size(count));
+    return bytes ? qv_assets::ark::decode_head(entry, *bytes, count) : std::nullopt;
+}
+
+// The entry's bytes as they lie in the archive, at most so many.
+std::optional<std::vector<std::uint8_t>> FileArk::stored(const ArkEntry& entry, std::uint64_t most) const {
+    if (std::uint64_t{entry.offset} + entry.stored > file_->size) return std::nullopt;
+    std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(entry.stored, most));
+    const std::lock_guard lock(file_->mutex);
+    file_->stream.clear();
+    file_->stream.seekg(entry.offset);
+    file_->stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    if (!file_->stream) return std::nullopt;
+    return bytes;
+}
+
+namespace {
+
+// An archive of the game, whatever the case of its name on this disk.
+std::expected<FileArk, std::string> open_in(const fs::path& game_folder, std::string_view name) {
+    if (const auto path = qv_base::find_ignoring_case(game_folder, name)) return FileArk::open(*path);
+    return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(game_folder / qv_base::path_from_utf8(name)),
+                                       std::make_error_code(std::errc::no_such_file_or_directory).message()));
+}
+
+// Every file in the data folder whose name ends so.
+std::expected<std::vector<FileArk>, std::string> open_powerplays(const fs::path& game_folder) {
+    const fs::path folder = qv_base::find_ignoring_case(game_folder, "data").value_or(game_folder / "data");
+    std::error_code error;
+    std::vector<fs::path> paths;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = qv_base::ascii_lower(qv_base::utf8_from_path(entry->path().filename()));
+        if (name.ends_with("powerplays.ark")) paths.push_back(entry->path());
+    }
+    if (error) return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(folder), error.message()));
+    std::ranges::sort(paths);
+
+    std::vector<FileArk> archives;
+    for (const fs::path& path : paths) {
+        auto archive = FileArk::open(path);
+        if (!archive) return std::unexpected(archive.error());
+        archives.push_back(std::move(*archive));
+    }
+    return archives;
+}
+
+}  // namespace
+
+std::expected<FileArk, std::string> open_resident(const fs::path& game_folder) {
+    return open_in(game_folder, resident_archive);
+}
+
+std::expected<Files, std::string> Files::open(const fs::path& game_folder, std::string_view level) {
+    const std::string level_folder = fmt::format("data/environments/levels/{}/", level);
+    auto resident = open_resident(game_folder);
+    if (!resident) return std::unexpected(resident.error());
+    auto level_archive = open_in(game_folder, fmt::format("{}{}.ark", level_folder, level));
+    if (!level_archive) return std::unexpected(level_archive.error());
+    auto static_sectors = open_in(game_folder, fmt::format("{}sectors/{}.static.ark", level_folder, level));
+    if (!static_sectors) return std::unexpected(static_sectors.error());
+    auto stream_sectors = open_in(game_folder, fmt::format("{}sectors/{}.stream.ark", level_folder, level));
+    if (!stream_sectors) return std::unexpected(stream_sectors.error());
+    auto powerplays = open_powerplays(game_folder);
+    if (!powerplays) return std::unexpected(powerplays.error());
+    return Files{std::move(*resident), std::move(*level_archive), std::move(*static_sectors),
+                 std::move(*stream_sectors), std::move(*powerplays)};
+}
+
+Archives Files::archives() const {
+    return {&resident, &level, &static_sectors, &stream_sectors};
+}
+
+std::vector<const ArkSource*> Files::powerplay_archives() const {
+    std::vector<const ArkSource*> archives;
+    for (const FileArk& archive : powerplays) archives.push_back(&archive);
+    return archives;
+}
+
+std::expected<std::string, std::string> list_archive(const fs::path& path) {
+    const std::string name =
+        qv_base::utf8_from_path(path.has_filename() ? path.filename() : path);  // "folder/" has none
+    const auto archive = open_archive(path);
+    if (!archive) return std::unexpected(fmt::format("{}: {}", name, archive.error()));
+    if (!archive->entries) return std::unexpected(fmt::format("{}: table .ark invalide", name));
+
+    std::string text = fmt::format("{}: {} entrées\n", name, archive->entries->size());
+    for (const ArkEntry& entry : *archive->entries) {
+        text += fmt::format("{:08x} flag={} offset={} stocké={} taille={}\n", entry.hash, entry.flag, entry.offset,
+                            entry.stored, entry.size);
+    }
+    return text;
+}
+
+}  // namespace qv_sandbox

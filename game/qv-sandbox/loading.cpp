@@ -1,0 +1,68 @@
+#include "qv-sandbox/loading.hpp"
+
+#include <algorithm>
+#include <span>
+
+#include "qv-driving/orientation.hpp"
+#include "qv-driving/params_text.hpp"
+#include "qv-level/entities.hpp"
+#include "qv-level/names.hpp"
+
+namespace qv_sandbox {
+
+using qv_level::names::LevelFile;
+using qv_math::V3;
+
+std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archives, std::string_view car) {
+    const std::string path = "vehicles/handling/configs/" + std::string(car);
+    const auto text = archives::text(archives, path + ".params");
+    if (!text) return std::unexpected("no car " + std::string(car));
+    const auto params = qv_driving::TextParams::parse(*text);
+    if (!params) return std::unexpected("car params");
+    const auto wheels = archives::entry(archives, path + ".rdata");
+    auto spec = qv_driving::CarSpec::from_params(*params, wheels.value_or(archives::Bytes{}));
+    if (!spec.can_drive()) return std::unexpected("car params: " + std::string(car) + " has no mass or inertia");
+    return spec;
+}
+
+std::expected<qv_driving::Level, std::string> load_level(const Archives& archives, std::string_view level,
+                                                         char32_t subtrack,
+                                                         const std::optional<qv_math::Aabb>& region) {
+    const auto read = [&](LevelFile::Kind kind) {
+        return archives::entry(archives, LevelFile{kind, subtrack}.path(level));
+    };
+    const auto ground = read(LevelFile::Collision), obstacles = read(LevelFile::TrackCollision);
+    const auto bodies = read(LevelFile::RigidBodies);
+    qv_driving::LevelFiles files;
+    if (ground) files.meshes.push_back(*ground);
+    if (obstacles) files.meshes.push_back(*obstacles);
+    if (bodies) files.props.push_back(*bodies);
+    auto built = qv_driving::level::build(files, region);
+    if (!built) return std::unexpected("collision: " + built.error());
+    return built;
+}
+
+std::expected<std::vector<StartPlace>, std::string> start_grid(const Archives& archives, std::string_view level,
+                                                               char32_t subtrack) {
+    const auto file = archives::entry(archives, LevelFile{LevelFile::Entities, subtrack}.path(level));
+    if (!file || file->empty()) return std::unexpected("no entities file");
+    const auto places = qv_level::entities::Entities::parse(*file);
+    if (!places) return std::unexpected("entities: " + qv_level::read::debug(places.error()));
+
+    std::vector<StartPlace> grid;
+    for (const qv_level::entities::Entity* place : places->start_grid()) {
+        const V3 forward = place->forward();
+        grid.push_back({.position = place->position,
+                        .forward = qv_math::direction_or(forward, {0, 0, 1}),
+                        .orientation = qv_driving::frame_from_forward_up(forward, place->up())});
+    }
+    return grid;
+}
+
+std::expected<StartPlace, std::string> start_place(const std::vector<StartPlace>& grid, std::uint64_t slot) {
+    const std::uint64_t index = std::max<std::uint64_t>(slot, 1) - 1;
+    if (index >= grid.size()) return std::unexpected("slot out of range");
+    return grid[index];
+}
+
+}  // namespace qv_sandbox

@@ -1,0 +1,239 @@
+#include "qv-sandbox/race.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <limits>
+
+#include "qv-base/numbers.hpp"
+#include "qv-level/names.hpp"
+#include "qv-sandbox/options.hpp"
+#include "qv-sandbox/track_file.hpp"
+
+namespace qv_sandbox {
+
+using qv_level::names::LevelFile;
+
+namespace {
+
+constexpr float ticks_per_second = 60;
+constexpr float shortest_step = 0.001f;  // m: nearer points have no direction between them
+
+float wrapped(float distance, float length) {
+    float rest = std::fmod(distance, length);
+    if (rest < 0) rest += length;
+    return rest < length ? rest : 0;  // the sum may round up to the length
+}
+
+V3 direction_between(const V3& from, const V3& to, const V3& fallback) {
+    const V3 way = to - from;
+    return length(way) > shortest_step ? direction_or(way, fallback) : fallback;
+}
+
+}  // namespace
+
+std::expected<Track, std::string> Track::load(const Archives& archives, std::string_view level, char32_t subtrack) {
+    using namespace qv_level::track;
+    const auto read = [&](LevelFile::Kind kind, std::string_view name, auto parse) {
+        return read_track_file(archives, level, {kind, subtrack}, name, parse);
+    };
+    const auto checkpoints = read(LevelFile::TrackCheckpoints, "checkpoints", parse_checkpoints);
+    if (!checkpoints) return std::unexpected(checkpoints.error());
+    if (checkpoints->empty()) return std::unexpected("checkpoints: empty");
+    const auto info = read(LevelFile::TrackLogicInfo, "logicinfo", parse_logic_info);
+    if (!info) return std::unexpected(info.error());
+    const float length = info->lap_length();
+    if (!(length > 0 && std::isfinite(length))) return std::unexpected("logicinfo: the lap has no length");
+    const auto origins = read(LevelFile::TrackLinkOrigins, "linkorigins", parse_link_origins);
+    if (!origins) return std::unexpected(origins.error());
+    const auto roads = read(LevelFile::TrackLip, "lip", parse_lip);
+    if (!roads) return std::unexpected(roads.error());
+
+    std::vector<float> link_origins;
+    for (const std::uint32_t word : *origins) link_origins.push_back(std::bit_cast<float>(word));
+    return Track(checkpoints->front(), length, link_origins, *roads);
+}
+
+Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<const float> link_origins,
+             const qv_level::track::Lip& roads)
+    : line_{line.position,
+            line.normal,
+            {line.axes[0], line.axes[1]},
+            {line.size.y, line.size.z}},
+      length_(length) {
+    float start = 0;  // of the lap, on the scale of the link origins
+    if (line.link < link_origins.size()) {
+        start = link_origins[line.link];
+        if (line.link + 1 < link_origins.size())
+            start += line.hit_fraction * std::max(link_origins[line.link + 1] - start, 0.0f);
+    }
+
+    constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
+    std::vector<std::size_t> point_of_node(roads.nodes.size(), nowhere);
+    std::vector<std::uint32_t> node_of_point;
+    const auto next_node = [&](std::uint32_t node) { return roads.links[roads.nodes[node].links_out[0]].end_node(); };
+    for (std::uint32_t i = 0; i < roads.nodes.size(); ++i) {
+        const qv_level::track::Node& node = roads.nodes[i];
+        if (node.links_out.empty()) continue;
+        const std::uint32_t link = node.links_out[0];
+        if (link >= std::min(link_origins.size(), roads.links.size()) || next_node(i) >= roads.nodes.size()) continue;
+        const float distance = wrapped(link_origins[link] - start, length);
+        const V3 position = node.position;
+        const V3 next = roads.nodes[next_node(i)].position;
+        point_of_node[i] = points_.size();
+        node_of_point.push_back(i);
+        points_.push_back({position, direction_between(position, next, node.forward()), distance});
+    }
+    if (points_.empty()) return;
+
+    // Along the lap, as far as the distances grow.
+    std::size_t point = static_cast<std::size_t>(std::ranges::min_element(points_, {}, &TrackPoint::distance) -
+                                                 points_.begin());
+    do {
+        route_.push_back(points_[point]);
+        point = point_of_node[next_node(node_of_point[point])];
+    } while (point != nowhere && points_[point].distance > route_.back().distance);
+}
+
+std::optional<Track::Place> Track::at(float distance) const {
+    if (route_.empty()) return {};
+    distance = wrapped(distance, length_);
+    const auto behind = std::ranges::upper_bound(route_, distance, {}, &TrackPoint::distance);
+    const TrackPoint& from = behind == route_.begin() ? route_.back() : *std::prev(behind);
+    const TrackPoint& to = behind == route_.end() ? route_.front() : *behind;
+    const float along = wrapped(distance - from.distance, length_);
+    const float whole = wrapped(to.distance - from.distance, length_);
+    const float share = whole > 0 ? std::clamp(along / whole, 0.0f, 1.0f) : 0;
+    return Place{from.position + share * (to.position - from.position),
+                 direction_between(from.position, to.position, from.direction)};
+}
+
+Track::LineSide Track::line_side(const V3& position) const {
+    const V3 from_line = position - line_.position;
+    return {.distance = dot(line_.normal, from_line),
+            .inside_gate = std::abs(dot(line_.axes[0], from_line)) <= line_.half_extents[0] &&
+                           std::abs(dot(line_.axes[1], from_line)) <= line_.half_extents[1]};
+}
+
+void Race::update(const Track& track, const V3& position) {
+    const bool running = run_clock();
+    find_nearest(track, position);
+    note_middle(track);
+    watch_line(track, position, running);
+}
+
+// Waits, counts down and starts. Returns whether the race runs in this tick.
+bool Race::run_clock() {
+    if (phase == Phase::Running) ++ticks;
+    if (phase == Phase::Waiting) {
+        const bool waited = wait > 0;
+        if (waited) --wait;
+        if (flying) {
+            if (wait == 0) phase = Phase::Running;
+        } else if (!waited) {
+            if (countdown > 0) --countdown;
+            if (countdown == 0) phase = Phase::Running;
+        }
+    }
+    return phase == Phase::Running;
+}
+
+// Looks at the points around the last place first: where roads cross, another one may be nearer.
+void Race::find_nearest(const Track& track, const V3& position) {
+    constexpr float window = 250;  // m along the lap, to either side
+    constexpr float on_track = 60;  // m
+    const std::vector<TrackPoint>& points = track.points();
+    const auto search = [&](auto admits) {
+        std::optional<std::size_t> best;
+        float best_squared = std::numeric_limits<float>::infinity();
+        for (std::size_t i = 0; i < points.size(); ++i) {
+            if (!admits(points[i])) continue;
+            const float squared = length_squared(points[i].position - position);
+            if (best && !(squared < best_squared)) continue;
+            best = i;
+            best_squared = squared;
+        }
+        if (!best) return false;
+        progress = points[*best].distance;
+        if (best_squared <= on_track * on_track) nearest = *best;
+        return true;
+    };
+    const float before = progress.value_or(0);
+    const auto in_window = [&](const TrackPoint& point) {
+        const float way = std::abs(point.distance - before);
+        return std::min(way, track.length() - way) <= window;
+    };
+    if (!progress || !search(in_window)) search([](const TrackPoint&) { return true; });
+}
+
+// Whoever turns round behind the middle has to pass it again.
+void Race::note_middle(const Track& track) {
+    if (!progress) return;
+    const float length = track.length();
+    if (std::abs(*progress - 0.5f * length) <= 0.1f * length) armed = true;
+    if (*progress >= 0.25f * length && *progress < 0.35f * length) armed = false;
+}
+
+void Race::watch_line(const Track& track, const V3& position, bool running) {
+    const auto [now, inside_gate] = track.line_side(position);
+    const bool crossing = side && *side < 0 && now >= 0 && inside_gate;
+    side = now;
+    if (!crossing) return;
+    // In the run-up to a flying start the line may be passed, but no lap can end.
+    if (running || (flying && phase == Phase::Waiting)) crossed = true;
+    if (running && armed) end_lap();
+}
+
+void Race::end_lap() {
+    armed = false;
+    lap_ticks.push_back(ticks - last_lap_tick);
+    last_lap_tick = ticks;
+    if (++laps_done >= laps) phase = Phase::Finished;
+}
+
+float Race::score(const Track& track) const {
+    const float length = track.length();
+    const float along = progress.value_or(0);
+    const float score = length * static_cast<float>(laps_done) + along;
+    if (!crossed) return along >= length / 4 ? score - length : score;
+    if (!armed) return along > length * 3 / 4 ? score - length : score;
+    return along < length / 4 ? score + length : score;
+}
+
+float Race::race_time() const {
+    return static_cast<float>(ticks) / ticks_per_second;
+}
+
+Hud Race::hud(std::uint32_t others, std::uint32_t place) const {
+    const auto seconds = [](std::uint32_t time) { return static_cast<float>(time) / ticks_per_second; };
+    Hud hud{.lap = std::min(laps_done + 1, laps),
+            .laps = laps,
+            .race_time = race_time(),
+            .place = place,
+            .racers = others + 1,
+            .go = phase == Phase::Running && ticks < 60 && !flying,
+            .finished = phase == Phase::Finished};
+    if (phase == Phase::Waiting && wait == 0 && !flying) hud.countdown = (countdown + 59) / 60;
+    if (phase != Phase::Waiting) hud.lap_time = seconds(ticks - last_lap_tick);
+    if (!lap_ticks.empty()) {
+        hud.last_lap = seconds(lap_ticks.back());
+        hud.best_lap = seconds(std::ranges::min(lap_ticks));
+    }
+    return hud;
+}
+
+std::string Hud::line() const {
+    const auto time = [](float seconds) {
+        return fmt::format("{}:{:06.3f}", qv_base::to_int<std::uint32_t>(std::floor(seconds / 60)),
+                           std::fmod(seconds, 60.0f));
+    };
+    const std::string lead = countdown ? fmt::format("{}", *countdown)
+                             : go      ? "GO"
+                                       : fmt::format("lap {}/{} {}", lap, laps, time(lap_time));
+    return fmt::format("{} | pos {}/{} | race {} | best {}{}", lead, place, racers, time(race_time),
+                       best_lap ? time(*best_lap) : "-", finished ? " | finished" : "");
+}
+
+}  // namespace qv_sandbox

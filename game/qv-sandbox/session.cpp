@@ -1,0 +1,118 @@
+#include "qv-sandbox/session.hpp"
+
+#include <utility>
+
+namespace qv_sandbox {
+
+using qv_game::Transform;
+
+namespace {
+
+constexpr float tick_time = qv_physics::World::dt;
+
+Transform pose_of(const Sim& sim, const qv_driving::Car& car) {
+    return {sim.level.world.body(car.body()).transform.q, car.origin(sim.level.world)};
+}
+
+// An optional camera of the car; one that cannot be read counts as missing.
+template <typename T>
+std::optional<T> if_any(std::expected<T, std::string> params) {
+    return params ? std::optional(std::move(*params)) : std::nullopt;
+}
+
+}  // namespace
+
+std::expected<Session, std::string> Session::create(const Archives& archives, const Options& options) {
+    auto sim = Sim::create(archives, options);
+    if (!sim) return std::unexpected(sim.error());
+    const auto subject = car_view::subject(sim->level.world, sim->car);
+    auto chase_params = chase::chase_params(archives, options.car);
+    if (!chase_params) return std::unexpected(chase_params.error());
+    Chase cameras(std::move(*chase_params), subject, if_any(chase::bumper_params(archives, options.car)),
+                  if_any(chase::bonnet_params(archives, options.car)));
+    cameras.set_kind(options.camera, subject);
+    auto intro = options.intro ? Intro::create(archives) : std::nullopt;
+    if (intro && sim->race) sim->race->wait = intro->length_ticks();
+    return Session(std::move(*sim), std::move(cameras), std::move(intro));
+}
+
+Session::Session(Sim built, Chase cameras, std::optional<Intro> fly_by)
+    : sim(std::move(built)), chase_(std::move(cameras)), intro_(std::move(fly_by)) {
+    poses_.emplace_back(pose_of(sim, sim.car));
+    if (!sim.ai) return;
+    for (const AiCar& opponent : sim.ai->cars) poses_.emplace_back(pose_of(sim, opponent.car));
+}
+
+const TickReport& Session::tick_with(const CarControls& controls, const Buttons& buttons) {
+    last_tick_ = sim.tick_with(controls, buttons);
+    move_cars(*last_tick_);
+    move_camera(*last_tick_);
+    if (intro_) play_intro();
+    return *last_tick_;
+}
+
+void Session::move_cars(const TickReport& report) {
+    const Transform player{report.orientation, report.origin};
+    if (report.respawned) {
+        poses_[0].teleport(player);
+    } else {
+        poses_[0].push(player);
+    }
+    for (std::size_t i = 1; i < poses_.size(); ++i) {
+        constexpr float longest_way = 2;  // m in a tick; who came further was put there
+        const Transform before = poses_[i].sample_span(1, 1), now = pose_of(sim, sim.ai->cars[i - 1].car);
+        if (length(now.p - before.p) > longest_way) {
+            poses_[i].teleport(now);
+        } else {
+            poses_[i].push(now);
+        }
+    }
+}
+
+void Session::move_camera(const TickReport& report) {
+    if (report.respawned) {
+        chase_.cut(subject());
+        return;
+    }
+    PhysCamera world(sim.level.world, sim.car.body());
+    chase_.tick_in_world(tick_time, subject(), car_view::chassis(sim.level.world, sim.car), world);
+}
+
+void Session::play_intro() {
+    if (intro_->tick(tick_time, Intro::subjects(subject()), chase_.camera())) return;
+    intro_.reset();
+    chase_.cut(subject());
+}
+
+void Session::camera_button(bool down) {
+    const bool was_held = std::exchange(camera_held_, down);
+    if (!down || was_held) return;
+    if (chase_.kind() == DrivingCamera::Chase) {
+        chase_.set_kind(DrivingCamera::Bumper, subject());
+    } else if (chase_.kind() == DrivingCamera::Bumper) {
+        chase_.set_kind(DrivingCamera::Chase, subject());
+    }
+}
+
+FrameView Session::frame(float alpha) const {
+    const qv_math::V3 half_extents = sim.car.spec().hull_half_extents;
+    constexpr float ground_clearance = 0.25f;  // m
+    CarPlacement placement{.box_center = {0, half_extents.y + ground_clearance, 0},
+                           .box_half_extents = half_extents,
+                           .trucks = sim.truck_poses(),
+                           .post_weights = session::post_weights(sim.race),
+                           .time = (static_cast<double>(sim.ticks()) + double{alpha}) * double{tick_time}};
+    for (std::size_t i = 0; i < poses_.size(); ++i) {
+        const qv_driving::Car& car = i == 0 ? sim.car : sim.ai->cars[i - 1].car;
+        CarPose& pose = placement.cars.emplace_back(qv_math::M4::from(poses_[i].sample_span(1, alpha)));
+        if (last_tick_) pose.wheels = car_view::wheels(car);
+    }
+    return {intro_ ? intro_->at(alpha) : chase_.at(alpha), std::move(placement)};
+}
+
+std::vector<PostWeight> session::post_weights(const std::optional<Race>& race) {
+    const auto weight = [&](Race::Phase phase) { return race && race->phase == phase ? 1.0f : 0.0f; };
+    return {{"Start Grid", weight(Race::Phase::Waiting)}, {"Race Finished", weight(Race::Phase::Finished)}};
+}
+
+}  // namespace qv_sandbox

@@ -1,0 +1,116 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "qv-career/outcome.hpp"
+#include "qv-driving/car.hpp"
+#include "qv-driving/level.hpp"
+#include "qv-math/matrix.hpp"
+#include "qv-modes/session.hpp"
+#include "qv-sandbox/ai.hpp"
+#include "qv-sandbox/heli.hpp"
+#include "qv-sandbox/loading.hpp"
+#include "qv-sandbox/options.hpp"
+#include "qv-sandbox/race.hpp"
+#include "qv-sandbox/rewind.hpp"
+#include "qv-sandbox/survival.hpp"
+
+namespace qv_sandbox {
+
+using qv_driving::CarControls;
+
+// What the player holds down. A race answers when a button goes down, not while it stays there.
+struct Buttons {
+    bool rewind = false;   // winds his car back
+    bool respawn = false;  // puts it back on the road
+};
+
+// What a tick tells of the player's car.
+struct TickReport {
+    qv_driving::CarStatus car;
+    qv_math::V3 origin;
+    qv_math::Quat orientation;
+    bool respawned = false;  // it was put elsewhere: nothing may be drawn on the way
+    bool rewinding = false;  // it was led back along its past
+};
+
+// A race without anything to see or hear: the world, the cars in it, and the rules. It advances in ticks of 1/60 s, and
+// the same controls always give the same race.
+class Sim {
+public:
+    // The error is for people. The archives are not needed afterwards.
+    static std::expected<Sim, std::string> create(const Archives& archives, const Options& options);
+
+    TickReport tick_with(const CarControls& controls, const Buttons& buttons);
+    TickReport tick(const CarControls& controls) { return tick_with(controls, {}); }
+
+    // Put the player's car back: on the road beside it, or on the lap at a distance (m) and at a speed (m/s). False
+    // without a track to put it on.
+    bool respawn();
+    bool respot_on_route(float distance, float speed);
+
+    std::uint64_t ticks() const { return ticks_; }
+    float player_score() const;                        // m raced, 0 without a race
+    std::vector<qv_math::M4> truck_poses() const;      // of the convoy, or of the helicopter
+    std::optional<Hud> hud() const;                    // nothing in a free drive
+    std::optional<qv_career::career::Outcome> outcome() const;  // once the race is over
+
+    // The race's parts, for those who draw it, sound it or act in it between two ticks.
+    qv_driving::Level level;  // the world and what it is made of
+    qv_driving::Car car;      // the player's
+    StartPlace start;         // where it began
+    std::optional<Track> track;  // with `race`: not in a free drive
+    std::optional<Race> race;    // the player's
+    std::optional<Ai> ai;        // the computer's drivers and their cars
+    std::optional<qv_modes::session::Session> elimination;
+    std::optional<survival::Run> survival;
+    std::optional<heli::Run> heli;
+    std::vector<std::string_view> sounds;  // to be played; whoever plays them empties the list
+
+private:
+    Sim(qv_driving::Level built_level, qv_driving::CarSpec spec, const StartPlace& place);
+
+    void build_mode(const Archives& archives, const Options& options, std::optional<AiOptions>& opponents);
+
+    // The parts of a tick, in their order.
+    void press(const Buttons& buttons);
+    void unstick();
+    CarControls choose_controls(const CarControls& given);
+    void advance_world(const CarControls& controls);
+    void advance_race();
+    void run_elimination();
+    void run_survival();
+    void run_heli();
+
+    bool is_blocked() const;
+    bool in_run_up() const;
+
+    struct Placing {
+        std::uint32_t place, racers;
+    };
+    Placing placing() const;
+    Standing player_standing() const { return {.finish = finish_tick_, .racer = 0, .score = player_score()}; }
+    std::vector<std::uint32_t> finishing_order() const;
+
+    void put_car(const V3& position, const qv_math::Quat& orientation);
+    void put_on_road(const Track::Place& place, float distance);
+
+    std::uint64_t ticks_ = 0;
+    CarRewind rewind_;
+    std::uint32_t rewind_cooldown_ = 0;  // ticks in which he cannot drive yet
+    Buttons buttons_;
+    qv_driving::CarStatus car_status_;
+    std::optional<std::uint64_t> finish_tick_;  // of the player
+    std::optional<PlaceTable> time_trial_times_;
+    bool player_out_ = false;  // his race is over, though others may go on
+
+    // Of the current tick.
+    bool respawned_ = false, rewinding_ = false;
+};
+
+}  // namespace qv_sandbox

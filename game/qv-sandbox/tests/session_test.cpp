@@ -1,0 +1,76 @@
+#include "qv-sandbox/session.hpp"
+
+#include <gmock/gmock.h>
+
+#include "demo_race.hpp"
+
+namespace qv_sandbox {
+namespace {
+
+using qv_math::V3;
+
+Session demo_session(const Options& options) {
+    auto session = Session::create(demo_game().archives, options);
+    if (!session) throw std::runtime_error(session.error());
+    return std::move(*session);
+}
+
+V3 place(const FrameView& frame, std::size_t car = 0) {
+    return frame.placement.cars[car].transform.point({});
+}
+
+TEST(Session, ShowsTheWayBetweenTheLastTwoTicks) {
+    Session session = demo_session({.ai = AiOptions{.count = 3}});
+    EXPECT_FALSE(session.frame(0).placement.cars[0].wheels);
+    while (session.sim.ticks() < 400) session.tick({});
+    const FrameView before = session.frame(1);
+    session.tick({});
+    const FrameView start = session.frame(0), middle = session.frame(0.5f), end = session.frame(1);
+    ASSERT_EQ(end.placement.cars.size(), 4u);
+    for (std::size_t car = 0; car < 4; ++car) {
+        EXPECT_EQ(place(start, car), place(before, car));
+        EXPECT_GT(length(place(end, car) - place(start, car)), 0.1f);
+        EXPECT_LT(length(place(middle, car) - (place(start, car) + place(end, car)) * 0.5f), 0.001f);
+        EXPECT_TRUE(end.placement.cars[car].wheels);
+    }
+    EXPECT_EQ(start.camera.position, before.camera.position);
+    EXPECT_NEAR(middle.placement.time, 401.5 / 60, 0.0001);
+
+    // After a jump there is no way to show.
+    session.tick_with({}, {.respawn = true});
+    EXPECT_EQ(place(session.frame(0)), place(session.frame(1)));
+    EXPECT_EQ(session.frame(0).camera.position, session.frame(1).camera.position);
+}
+
+TEST(Session, TheCameraKeyChangesBetweenTwoCameras) {
+    Session session = demo_session({});
+    const auto press = [&] {
+        session.camera_button(true);
+        session.camera_button(true);  // held
+        session.camera_button(false);
+        return session.chase().kind();
+    };
+    EXPECT_EQ(press(), DrivingCamera::Bumper);
+    EXPECT_EQ(press(), DrivingCamera::Chase);
+    Session from_bonnet = demo_session({.camera = DrivingCamera::Bonnet});
+    from_bonnet.camera_button(true);
+    EXPECT_EQ(from_bonnet.chase().kind(), DrivingCamera::Bonnet);
+}
+
+TEST(Session, TheCountdownWaitsForTheIntro) {
+    Session session = demo_session({.race_logic = true, .intro = true});
+    ASSERT_TRUE(session.intro());
+    const std::uint32_t length = session.intro()->length_ticks();
+    EXPECT_EQ(session.sim.race->wait, length);
+    while (session.intro()) session.tick({});
+    EXPECT_NEAR(static_cast<double>(session.sim.ticks()), length, 2);
+    const FrameView cut = session.frame(0);
+    EXPECT_EQ(cut.camera.position, session.frame(1).camera.position);
+    EXPECT_EQ(cut.placement.post_weights[0].weight, 1);  // "Start Grid"
+    while (session.sim.race->phase == Race::Phase::Waiting) session.tick({});
+    EXPECT_EQ(session.sim.ticks(), length + Race::countdown_ticks);
+    EXPECT_EQ(session.frame(0).placement.post_weights[0].weight, 0);
+}
+
+}  // namespace
+}  // namespace qv_sandbox

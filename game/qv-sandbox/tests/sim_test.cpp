@@ -1,0 +1,254 @@
+#include "qv-sandbox/sim.hpp"
+
+#include <gmock/gmock.h>
+
+#include <cstring>
+#include <functional>
+#include <map>
+#include <sstream>
+
+#include "demo_race.hpp"
+#include "qv-base/text.hpp"
+#include "qv-sandbox/mode.hpp"
+#include "qv-sandbox/replay.hpp"
+
+// Races of the demo game, from its files to their end.
+namespace qv_sandbox {
+namespace {
+
+using qv_math::V3;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+constexpr Buttons rewind_button{.rewind = true}, respawn_button{.respawn = true};
+
+Options race(std::uint64_t opponents, std::uint32_t laps) {
+    return {.ai = AiOptions{.count = opponents}, .laps = laps, .race_logic = true};
+}
+
+V3 origin(const Sim& sim, const qv_driving::Car& car) {
+    return car.origin(sim.level.world);
+}
+
+// Ticks until the race is over and all opponents have finished; calls `look` after each.
+void run_to_end(Sim& sim, const std::function<void()>& look = [] {}) {
+    constexpr std::uint64_t longest = 20 * 60 * 60;
+    const auto is_done = [&] {
+        const auto has_finished = [](const AiCar& car) { return car.finish || car.eliminated; };
+        return sim.outcome() && (!sim.ai || std::ranges::all_of(sim.ai->cars, has_finished));
+    };
+    while (!is_done() && sim.ticks() < longest) {
+        sim.tick({});
+        look();
+    }
+    ASSERT_TRUE(is_done()) << "the race does not end";
+}
+
+// Everybody drives a copy of the player's car, and no car gets further in a tick than a fast one drives.
+TEST(Sim, EightDriversFinishThreeLapsTheSameWayEveryTime) {
+    const auto drive = [] {
+        Sim sim = demo_sim(race(7, 3));
+        std::string ways;
+        std::vector<V3> before;
+        int jumps = 0;
+        run_to_end(sim, [&] {
+            std::vector<V3> now = {origin(sim, sim.car)};
+            for (const AiCar& opponent : sim.ai->cars) now.push_back(origin(sim, opponent.car));
+            for (std::size_t i = 0; i < before.size(); ++i) jumps += length(now[i] - before[i]) > 2;
+            before = now;
+            ways.append(reinterpret_cast<const char*>(now.data()), now.size() * sizeof(V3));
+        });
+        EXPECT_LE(jumps, 2);  // cars that were put back on the road
+        const auto outcome = sim.outcome().value();
+        EXPECT_THAT(outcome.order, testing::UnorderedElementsAre(0, 1, 2, 3, 4, 5, 6, 7));
+        return ways;
+    };
+    EXPECT_TRUE(drive() == drive());  // all positions of all ticks
+}
+
+TEST(Sim, APlayerRacesAgainstDriversWithoutAnAutopilotOfHisOwn) {
+    Options options = race(7, 1);
+    options.ai->autopilot = false;
+    Sim sim = demo_sim(options);
+    const V3 start = origin(sim, sim.car);
+    while (sim.ticks() < 900) sim.tick({});
+    EXPECT_LT(length(origin(sim, sim.car) - start), 1);
+    EXPECT_EQ(sim.hud()->place, 8u);  // they have found their way round him
+    while (sim.ticks() < 1100) sim.tick({.throttle = 1});
+    EXPECT_GT(length(origin(sim, sim.car) - start), 30);
+}
+
+// ---- The scripted drive ----
+
+// A column of the telemetry, by row; row 0 holds the names.
+std::vector<std::string> column(const std::string& telemetry, std::string_view name) {
+    std::vector<std::string> values;
+    std::size_t place = 0;
+    for (const std::string_view line : qv_base::lines(telemetry)) {
+        const auto fields = qv_base::split(line, '\t');
+        if (values.empty()) place = static_cast<std::size_t>(std::ranges::find(fields, name) - fields.begin());
+        values.emplace_back(fields.at(place));
+    }
+    return values;
+}
+
+TEST(Replay, WritesARowForEveryTick) {
+    const auto drive = [](const Options& options) {
+        Sim sim = demo_sim(options);
+        return replay::run(sim, Script::first_lap(), 720, qv_game::LoopKind::Hz60, 60);
+    };
+    const std::string free_drive = drive({});
+    EXPECT_THAT(free_drive, StartsWith("tick\tx\ty\tz\tqx\tqy\tqz\tqw\tmph\tforward_mph\twheels\tsteer_angle\tsteer\t"
+                                       "throttle\tbrake\n1\t"));
+    const auto ticks = column(free_drive, "tick"), steer = column(free_drive, "steer");
+    ASSERT_EQ(ticks.size(), 721u);
+    EXPECT_EQ(ticks[720], "720");
+    EXPECT_EQ(steer[240], "0.00");
+    EXPECT_EQ(steer[241], "0.40");
+    EXPECT_EQ(steer[361], "-0.40");
+    EXPECT_EQ(column(free_drive, "brake")[481], "1.00");
+    EXPECT_EQ(drive({}), free_drive);
+
+    // A race holds the car until it starts.
+    const auto standing = column(drive({.race_logic = true}), "forward_mph");
+    EXPECT_LT(std::stof(standing[180]), 0.5f);
+    EXPECT_GT(std::stof(standing[190]), 1);
+    const auto flying = column(drive({.race_logic = true, .flying_start = true}), "forward_mph");
+    EXPECT_LT(std::stof(flying[150]), 0.5f);
+    EXPECT_GT(std::stof(flying[160]), 1);
+}
+
+// ---- Back on the road ----
+
+TEST(Sim, WindsTheCarBackTheWayItCame) {
+    Sim sim = demo_sim({.race_logic = true});
+    const CarControls bend{.steer = 0.1f, .throttle = 0.5f};
+    std::vector<TickReport> way;  // by tick
+    while (way.size() < 500) way.push_back(sim.tick(bend));
+    for (std::size_t i = 1; i <= 180; ++i) {
+        const TickReport report = sim.tick_with(bend, rewind_button);
+        EXPECT_TRUE(report.rewinding);
+        EXPECT_EQ(report.respawned, i == 1);
+        ASSERT_LT(length(report.origin - way[500 - i].origin), 0.001f) << i;
+    }
+    const TickReport on = sim.tick_with(bend, rewind_button);  // held: it counts once
+    EXPECT_FALSE(on.rewinding);
+    EXPECT_LT(length(on.origin - way[321].origin), 0.01f);  // it drives on from there, as fast as it was
+    EXPECT_NEAR(on.car.mph, way[321].car.mph, 0.5f);
+
+    // A second press leads back to that moment only.
+    for (int i = 0; i < 19; ++i) sim.tick(bend);
+    int wound_back = 0;
+    while (sim.tick_with(bend, rewind_button).rewinding) ++wound_back;
+    EXPECT_EQ(wound_back, 20);
+}
+
+TEST(Sim, PutsTheCarBackOnTheRoadOncePerPress) {
+    Sim sim = demo_sim({.race_logic = true});
+    EXPECT_FALSE(sim.tick_with({}, respawn_button).respawned);  // the countdown runs
+    while (sim.ticks() < 500) sim.tick({.steer = 1, .throttle = 1});
+    EXPECT_TRUE(sim.tick_with({}, respawn_button).respawned);
+    EXPECT_FALSE(sim.tick_with({}, respawn_button).respawned);
+    for (int i = 0; i < 60; ++i) sim.tick_with({}, rewind_button);  // nothing leads back over the jump
+    const TrackPoint& point = sim.track->points()[sim.race->nearest];
+    EXPECT_LT(length(origin(sim, sim.car) - point.position), 1);
+    const V3 forward = sim.level.world.body(sim.car.body()).transform.q.rotate({0, 0, 1});
+    EXPECT_GT(dot(forward, point.direction), 0.99f);
+}
+
+// ---- Events of the career ----
+
+Options event(std::size_t number, const Options& free_race) {
+    const ArkSource& resident = *demo_game().archives.resident;
+    const auto season = archives::text(demo_game().archives, "ui/logic/season.xml").value();
+    const qv_career::career::Career career(qv_career::data::Season::parse(season), {});
+    return mode::options(resident, &career, {true, 0, number}, free_race);
+}
+
+TEST(Event, AnEliminationThrowsOutTheLastOneByOne) {
+    Options options = event(1, race(7, 3));
+    EXPECT_EQ(options.ai->count, 7u);
+    options.ai->count = 2;
+    Sim sim = demo_sim(options);
+    while (!sim.elimination->over() && sim.ticks() < 10000) sim.tick({});
+    const std::vector<std::uint32_t>& out = sim.elimination->eliminated();
+    const std::vector<std::uint32_t> order = sim.outcome()->order;
+    EXPECT_THAT(order, ElementsAre(3 - out.at(0) - out.at(1), out[1], out[0]));
+    EXPECT_THAT(sim.sounds, testing::Contains("Menu/Elimination/eliminated"));
+}
+
+TEST(Event, ATimeTrialComparesTheLapWithThoseOfOthers) {
+    Sim sim = demo_sim(event(0, race(0, 3)));
+    EXPECT_EQ(sim.hud()->racers, 8u);
+    run_to_end(sim);
+    EXPECT_EQ(sim.race->laps_done, 1u);
+    EXPECT_EQ(sim.outcome()->order.size(), 8u);
+    EXPECT_EQ(sim.outcome()->time, sim.race->race_time());
+}
+
+TEST(Event, ASurvivalScoresForOvertakenTrucks) {
+    Sim sim = demo_sim(event(2, race(0, 3)));
+    sim.tick({});
+    EXPECT_EQ(sim.hud()->place, 8u);
+    while (sim.race->phase != Race::Phase::Running || sim.ticks() < 200) sim.tick({});
+    EXPECT_EQ(sim.truck_poses().size(), 8u);
+    run_to_end(sim);
+    EXPECT_GT(sim.outcome()->score, 5000);
+}
+
+TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
+    Sim sim = demo_sim(event(3, race(0, 3)));
+    std::size_t seen = 0;
+    run_to_end(sim, [&] { seen += sim.truck_poses().size(); });
+    EXPECT_GT(seen, 1000u);
+    EXPECT_EQ(sim.heli->counters().hits, 3u);
+    EXPECT_EQ(sim.outcome()->order.back(), 0u);
+}
+
+// ---- Files that are missing or damaged ----
+
+TEST(Sim, NamesTheFileThatARaceCannotDoWithout) {
+    demo::Game content;
+    for (const auto add : {demo::add_car, demo::add_cameras, demo::add_drivers, demo::add_level, demo::add_collision})
+        add(content);
+    const auto create = [&](const std::string& path, bool damaged, Options options) {
+        auto archives = content.archives;
+        for (auto& [name, entries] : archives) {
+            if (damaged) {
+                for (auto& entry : entries) {
+                    if (entry.path == path) entry.contents = demo::to_bytes("#");
+                }
+            } else {
+                std::erase_if(entries, [&](const demo::ArchiveEntry& entry) { return entry.path == path; });
+            }
+        }
+        const GameInMemory game(archives.at(demo::resident_archive),
+                                archives.at(demo::level_archive(demo::first_level)));
+        const auto sim = Sim::create(game.archives, options);
+        return sim ? "" : sim.error();
+    };
+    const std::string car = "vehicles/handling/configs/musclecar_12.params", logic = "event/racing/tracklogic/a/track.";
+    const std::string places = "subtracks/a/downtown.entities";
+    const struct {
+        std::string path;
+        const char *missing, *damaged;
+    } cases[] = {
+        {car, "no car musclecar_12", "car params"},
+        {places, "no entities file", "entities: Error { what: "},
+        {"physics/downtown.hkcoll", "", "collision: "},
+        {logic + "checkpoints", "missing track file TrackCheckpoints('a')", "checkpoints: Error { what: "},
+        {logic + "logicinfo", "missing track file TrackLogicInfo('a')", "logicinfo: Error { what: "},
+        {logic + "linkorigins", "missing track file TrackLinkOrigins('a')", "linkorigins: Error { what: "},
+        {logic + "lip", "missing track file TrackLip('a')", "lip: Error { what: "},
+        {logic + "nis", "missing track file TrackNis('a')", "nis: Error { what: "},
+        {"gamelogic/difficultymodifiers/001default.params", "no difficulty file", ""},
+    };
+    for (const auto& [path, missing, damaged] : cases) {
+        EXPECT_EQ(create(path, false, race(1, 1)), missing) << path;
+        EXPECT_THAT(create(path, true, race(1, 1)), StartsWith(damaged)) << path;
+    }
+    EXPECT_EQ(create("", false, {.slot = 99}), "slot out of range");
+}
+
+}  // namespace
+}  // namespace qv_sandbox
