@@ -1,0 +1,169 @@
+#include "qv-visual/offscreen.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <utility>
+
+#include "qv-base/png.hpp"
+#include "qv-visual/letterbox.hpp"
+#include "qv-world/switches.hpp"
+
+namespace qv_visual {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+using offscreen::Request;
+using offscreen::Shot;
+
+constexpr auto format = qv_gpu::TextureFormat::Rgba8Unorm;
+
+class Host final : public qv_game::DisplayHost {
+public:
+    Host(const qv_gpu::Device& device, const qv_render::Caps& caps, const qv_sandbox::Archives& archives,
+         const qv_sandbox::Options& race, qv_sandbox::Session session, const qv_sandbox::Script& script,
+         const Request& request)
+        : device_(device),
+          session_(std::move(session)),
+          visual_(device, {format, request.width, request.height, caps}, archives, race,
+                  session_.frame(1).placement.cars.size()),
+          letterbox_(device, format),
+          target_(device.create_texture({.label = "offscreen",
+                                         .format = format,
+                                         .usage = qv_gpu::TextureUsage::RenderTarget | qv_gpu::TextureUsage::CopySource,
+                                         .width = request.width,
+                                         .height = request.height})),
+          script_(script),
+          request_(request) {}
+
+    void update(std::uint32_t ticks) override {
+        for (; ticks > 0; --ticks) session_.tick(script_.at(session_.sim.ticks()));
+    }
+
+    void render(float alpha) override {
+        ++frame_;
+        if (measures) {
+            visual_.render(target_.view(), session_.frame(alpha), {}, request_.view);
+        } else if (offscreen::is_shot(request_, frame_)) {
+            take_shot(alpha);
+        }
+    }
+
+    bool is_done() const { return frame_ >= request_.frames || error_; }
+    std::uint32_t frame() const { return frame_; }
+
+    std::expected<offscreen::Result, std::string> result() {
+        if (error_) return std::unexpected(*error_);
+        return offscreen::Result{std::move(shots_), visual_.stats()};
+    }
+
+    const bool measures = qv_world::switches::is_set("QV_BENCH");
+
+private:
+    void take_shot(float alpha) {
+        visual_.render(target_.view(), session_.frame(alpha), {}, request_.view);
+        if (session_.intro()) {
+            qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
+            letterbox_.draw(encoder, target_.view(), request_.width, request_.height, session_.intro()->letterbox());
+            device_.submit(std::move(encoder));
+        }
+        auto pixels = device_.read_rgba8(target_);
+        if (!pixels) {
+            error_ = pixels.error().text;
+            return;
+        }
+        shots_.push_back({.png = qv_base::encode_png(request_.width, request_.height, *pixels),
+                          .tick = session_.sim.ticks(),
+                          .frame = frame_,
+                          .lit = offscreen::lit_share(*pixels),
+                          .mean_change = offscreen::mean_change(previous_, *pixels)});
+        previous_ = std::move(*pixels);
+    }
+
+    const qv_gpu::Device& device_;
+    qv_sandbox::Session session_;
+    Visual visual_;
+    Letterbox letterbox_;
+    qv_gpu::Texture target_;
+    const qv_sandbox::Script& script_;
+    Request request_;
+    std::uint32_t frame_ = 0;  // how many have been run through
+    std::vector<Shot> shots_;
+    std::vector<std::uint8_t> previous_;  // pixels of the last shot
+    std::optional<std::string> error_;
+};
+
+// Times the frames after the first ones, which still build pipelines.
+class Stopwatch {
+public:
+    static constexpr std::uint32_t warm_up = 20;  // frames
+
+    explicit Stopwatch(const qv_gpu::Device& device) : device_(device) {}
+
+    void before_frame(std::uint32_t frames_done) {
+        if (frames_done != warm_up || started_) return;
+        device_.wait_idle();
+        started_ = Clock::now();
+    }
+
+    void report(const Request& request) const {
+        if (!started_) return;
+        device_.wait_idle();
+        const std::uint32_t frames = request.frames - warm_up;
+        const double ms = std::chrono::duration<double, std::milli>(Clock::now() - *started_).count() / frames;
+        std::fputs(fmt::format("bench {}x{}: {} frames, {:.2f} ms per frame, {:.1f} fps (simulation included, nothing "
+                               "read back)\n",
+                               request.width, request.height, frames, ms, 1000 / ms)
+                       .c_str(),
+                   stderr);
+    }
+
+private:
+    const qv_gpu::Device& device_;
+    std::optional<Clock::time_point> started_;
+};
+
+}  // namespace
+
+std::expected<offscreen::Result, std::string> offscreen::run(const qv_gpu::Device& device, const qv_render::Caps& caps,
+                                                             const qv_sandbox::Archives& archives,
+                                                             const qv_sandbox::Options& race,
+                                                             const qv_sandbox::Script& script, const Request& request) {
+    auto session = qv_sandbox::Session::create(archives, race);
+    if (!session) return std::unexpected(session.error());
+    Host host(device, caps, archives, race, std::move(*session), script, request);
+    Stopwatch stopwatch(device);
+    qv_game::DisplayLoop loop(request.pacing);
+    constexpr std::uint32_t most_ticks = 10;  // in a frame
+    while (!host.is_done()) {
+        if (host.measures) stopwatch.before_frame(host.frame());
+        loop.frame(1 / request.frame_rate, most_ticks, host);
+    }
+    if (host.measures) stopwatch.report(request);
+    return host.result();
+}
+
+bool offscreen::is_shot(const Request& request, std::uint32_t frame) {
+    return frame >= request.from && (frame % std::max(request.every, 1u) == 0 || frame == request.frames);
+}
+
+float offscreen::lit_share(std::span<const std::uint8_t> pixels) {
+    std::size_t lit = 0;
+    for (std::size_t at = 0; at + 4 <= pixels.size(); at += 4) {
+        lit += (pixels[at] | pixels[at + 1] | pixels[at + 2]) != 0;
+    }
+    return pixels.empty() ? 0 : static_cast<float>(lit) / (static_cast<float>(pixels.size()) / 4);
+}
+
+float offscreen::mean_change(std::span<const std::uint8_t> before, std::span<const std::uint8_t> now) {
+    std::uint64_t change = 0;
+    for (std::size_t i = 0; i < std::min(before.size(), now.size()); ++i) {
+        change += static_cast<std::uint64_t>(std::abs(before[i] - now[i]));
+    }
+    return now.empty() ? 0 : static_cast<float>(static_cast<double>(change) / static_cast<double>(now.size()));
+}
+
+}  // namespace qv_visual

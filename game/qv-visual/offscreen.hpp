@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <expected>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "frame-host/display.hpp"
+#include "qv-gpu/gpu.hpp"
+#include "qv-sandbox/script.hpp"
+#include "qv-visual/visual.hpp"
+
+// Races without a window: drives by a script and takes pictures.
+namespace qv_visual::offscreen {
+
+struct Request {
+    std::uint32_t width = 1280, height = 720;
+    std::uint32_t frames = 0;  // to run through
+    std::uint32_t every = 1;   // which of them become pictures; the last one always does
+    std::uint32_t from = 0;    // but none before this one
+    std::uint32_t view = 0;    // see Visual::render
+    float frame_rate = 60;     // frames in a second of the race
+    qv_game::LoopKind pacing = qv_game::LoopKind::Hz60;
+};
+
+struct Shot {
+    std::vector<std::uint8_t> png;
+    std::uint64_t tick = 0;   // of the race
+    std::uint32_t frame = 0;  // from 1
+    float lit = 0;            // share of the pixels that are not black
+    float mean_change = 0;    // of all bytes since the picture before; 0 for the first
+};
+
+struct Result {
+    std::vector<Shot> shots;
+    LoadStats stats;
+};
+
+// With QV_BENCH nothing is kept: it prints how long a frame takes. The error is for people.
+std::expected<Result, std::string> run(const qv_gpu::Device& device, const qv_render::Caps& caps,
+                                       const qv_sandbox::Archives& archives, const qv_sandbox::Options& race,
+                                       const qv_sandbox::Script& script, const Request& request);
+
+// Whether a frame becomes a picture.
+bool is_shot(const Request& request, std::uint32_t frame);
+
+// Shares of two pictures of RGBA bytes.
+float lit_share(std::span<const std::uint8_t> pixels);
+float mean_change(std::span<const std::uint8_t> before, std::span<const std::uint8_t> now);
+
+}  // namespace qv_visual::offscreen
