@@ -1,0 +1,77 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+
+namespace qv_gfx_vm {
+
+// What the scripts of one movie may use, so that a runaway or hostile movie ends with a message instead of taking the
+// game down. Actions are counted one by one. Everything else whose cost a script can choose (texts, arrays, clips,
+// searches) says beforehand how many bytes it is about to handle, and is left undone when there is no room for it.
+//
+// Whoever overdraws fails at the next action, and so does everything after it until the game calls again.
+class Account {
+public:
+    static constexpr std::uint64_t most_steps = 5'000'000;
+    static constexpr std::size_t most_work = std::size_t{256} << 20;    // bytes handled in one call from the game
+    static constexpr std::size_t most_memory = std::size_t{512} << 20;  // bytes of one movie
+
+    // What things count as, beside the letters of texts.
+    static constexpr std::size_t element = 16;  // of an array; also one operation of a frame, or one clip searched
+    static constexpr std::size_t object = 64;
+    static constexpr std::size_t clip = 4096;  // a clip also costs time in every later tick
+
+    bool step() { return ++steps_ <= step_limit_; }
+
+    // Whether there is room to read, compare or search so much; make() also counts it as held from now on.
+    [[nodiscard]] bool spend(std::size_t bytes) {
+        work_ += bytes;
+        return work_ <= most_work || overdraw("step budget exhausted");
+    }
+    [[nodiscard]] bool make(std::size_t bytes) {
+        made_ += bytes;
+        return spend(bytes) && (held_ + made_ <= most_memory || overdraw("out of memory"));
+    }
+    // For small things, which are made even when there is no room: the script ends at its next action.
+    void charge(std::size_t bytes) { static_cast<void>(make(bytes)); }
+    void unmake(std::size_t bytes) { made_ -= bytes; }  // given back at once
+
+    bool is_overdrawn() const { return steps_ > step_limit_; }
+    std::string_view reason() const { return reason_; }
+    std::uint64_t steps() const { return steps_; }
+
+    // Each call from the game starts with a fresh account of work, those that run scripts also with one of steps.
+    void begin_call() {
+        work_ = 0;
+        step_limit_ = most_steps;
+        reason_ = "step budget exhausted";
+    }
+    void reset_steps() { steps_ = 0; }
+
+    // Collecting pays once as much was made as is held, but not for small change.
+    bool collection_is_due() const { return made_ > held_ && made_ > smallest_collection; }
+    void collected(std::size_t held) {
+        held_ = held;
+        made_ = 0;
+    }
+
+private:
+    static constexpr std::size_t smallest_collection = std::size_t{1} << 20;
+
+    bool overdraw(std::string_view reason) {
+        if (step_limit_ != 0) reason_ = reason;
+        step_limit_ = 0;
+        if (steps_ == 0) steps_ = 1;  // even before the first action
+        return false;
+    }
+
+    std::uint64_t steps_ = 0;
+    std::uint64_t step_limit_ = most_steps;
+    std::size_t work_ = 0;
+    std::size_t made_ = 0;  // since the last collection
+    std::size_t held_ = 0;  // after it
+    std::string_view reason_ = "step budget exhausted";
+};
+
+}  // namespace qv_gfx_vm

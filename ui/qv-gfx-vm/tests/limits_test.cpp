@@ -1,0 +1,82 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <chrono>
+
+#include "testing.hpp"
+
+namespace qv_gfx_vm {
+namespace {
+
+using demo::MovieTags;
+using testing::HasSubstr;
+
+TEST(RunawayScripts, EndWithAMessage) {
+    const std::pair<std::string_view, std::string_view> cases[] = {
+        {"var s = 'x'; while (true) s = s + s;", "step budget exhausted"},
+        {"var s = 'x'; for (var i = 0; i < 25; i++) s = s + s; while (true) s == s + 'x';", "step budget exhausted"},
+        {"var a = []; a[0] = a; a[1] = a; trace(a);", "step budget exhausted"},
+        {"var a = []; while (true) a.push(a, a, a, a, a, a, a, a);", "array is too long"},
+        {"var a = []; a['18446744073709551615'] = 1; a.length = 1000000000000000000; new Array(4000000000);",
+         "array is too long"},
+        {"var a = new Array(1000000); while (true) a.shift();", "step budget exhausted"},
+        {"var c = this; while (true) c = c.createEmptyMovieClip('deeper', 1);", "clips are nested too deeply"},
+        {"var i = 0; while (true) createEmptyMovieClip('c' + i, i++);", "no room for another clip"},
+        {"var o = {}; o.__proto__ = o; while (true) o.missing;", "step budget exhausted"},
+        {"var f = Function.prototype.call; f.call(f, f, f, f, f, f, f, f);", "call of a non-function"},
+        {"while (true) trace('again');", "step budget exhausted"},
+        {"while (true) lineTo(1, 2);", "step budget exhausted"},
+        {"var s = 'ab'; for (var i = 0; i < 20; i++) s = s + s; while (true) s.indexOf('abababababababababac');",
+         "step budget exhausted"},
+    };
+    for (const auto& [source, message] : cases) {
+        Vm vm;
+        vm.load(parsed(MovieTags().run(source).frame()));
+        ASSERT_FALSE(vm.diags.empty()) << source;
+        EXPECT_THAT(vm.diags.front(), HasSubstr(message)) << source;
+        EXPECT_LE(vm.diags.front().size(), 1000U);
+        vm.host.events.clear();
+        vm.tick();
+        EXPECT_EQ(vm.get_path("_x"), Arg(0)) << source;
+    }
+}
+
+TEST(RunawayMovies, PlaceSpritesOnlySoDeep) {
+    // Each of the two sprites places the other, twice.
+    const auto sprite = [](std::uint16_t other) {
+        return MovieTags().place({.depth = 1, .character = other}).place({.depth = 2, .character = other}).frame();
+    };
+    MovieTags movie;
+    movie.sprite(1, sprite(2)).sprite(2, sprite(1)).place({.character = 1}).frame();
+    Vm vm;
+    vm.load(parsed(movie));
+    ASSERT_FALSE(vm.diags.empty());
+    EXPECT_THAT(vm.diags.front(), HasSubstr("clips are nested too deeply"));
+    vm.tick();
+    vm.render_nodes();
+    vm.dump_tree();
+}
+
+TEST(Memory, IsUsedAgain) {
+    MovieTags movie;
+    movie.run(
+        "var n = 0; var kept = {here: 'still'}; var last;"
+        "function onEnterFrame() { n += 1; var popup = createEmptyMovieClip('popup', 5); popup['name' + n] = n;"
+        " last = {count: function() { return n; }}; popup.removeMovieClip(); }");
+    Vm vm;
+    vm.load(parsed(movie.frame()));
+    const auto tick = [&](int times) {
+        for (int i = 0; i < times; ++i) vm.tick();
+        return std::pair(vm.objects.size(), vm.clips.size());
+    };
+    const auto after_a_while = tick(3000);
+    const std::size_t names = vm.names.size();
+    EXPECT_EQ(tick(9000), after_a_while);
+    EXPECT_LT(vm.names.size(), 2 * names + 1000);
+    EXPECT_EQ(vm.get_path("kept.here"), Arg("still"));
+    EXPECT_EQ(vm.invoke("last.count").value(), Arg(12000));
+    EXPECT_TRUE(vm.diags.empty()) << vm.diags.front();
+}
+
+}  // namespace
+}  // namespace qv_gfx_vm
