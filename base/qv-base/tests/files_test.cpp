@@ -56,6 +56,16 @@ TEST_F(Files, AFailedWriteLeavesEverythingAsItWas) {
     EXPECT_EQ(entry_count(), 1);
 }
 
+#ifndef _WIN32
+TEST_F(Files, ADeviceStaysOne) {
+    const fs::path link = folder / "nowhere";
+    fs::create_symlink("/dev/null", link);
+    ASSERT_TRUE(write_file(link, bytes_of("text")));
+    EXPECT_TRUE(fs::is_character_file(link));
+    EXPECT_EQ(entry_count(), 1);
+}
+#endif
+
 TEST_F(Files, GameNamesAreFoundInAnyCase) {
     for (const char* file :
          {"game/DATA/Resident.ARK", "game/DATA/both.txt", "game/DATA/BOTH.txt", "game/DATA/Both.TXT", "outside"})

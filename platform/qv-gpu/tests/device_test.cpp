@@ -101,7 +101,7 @@ TEST_F(GpuTest, BuffersOfAnySizeKeepTheirBytes) {
 
 TEST_F(GpuTest, ALostDeviceSaysSoOnceAndWaitsForNothing) {
     EXPECT_FALSE(device.is_lost());
-    wgpuDeviceForceLoss(device.get(), std::to_underlying(abi::DeviceLostReason::Unknown), {"unplugged"});
+    wgpuDeviceForceLoss(device.get(), std::to_underlying(qv_gpu::abi::DeviceLostReason::Unknown), {"unplugged"});
     EXPECT_TRUE(device.is_lost());
     EXPECT_THAT(device.take_errors(), ElementsAre(Field(&Error::text, HasSubstr("unplugged"))));
     device.wait_idle();

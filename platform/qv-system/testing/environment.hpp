@@ -13,4 +13,12 @@ inline void set_environment(const char* name, const char* value) {
 #endif
 }
 
+inline void unset_environment(const char* name) {
+#ifdef _WIN32
+    _putenv_s(name, "");
+#else
+    unsetenv(name);
+#endif
+}
+
 }  // namespace qv_system
