@@ -77,10 +77,11 @@ std::vector<Value> ObjectReader::user_datas(std::string_view class_name) {
     }
     if (!found.empty()) return found;
 
-    const std::string container_class = std::string(class_name) + " Container";
+    const std::string container_classes[] = {std::string(class_name) + "Container",
+                                             std::string(class_name) + " Container"};
     for (const Object& object : pack_.objects) {
-        if (object.class_name != container_class) continue;
-        const auto container = follow(object.place, container_class);
+        if (std::ranges::find(container_classes, object.class_name) == std::end(container_classes)) continue;
+        const auto container = follow(object.place, object.class_name);
         const Value::Array* entries = container ? container->array("userDatas") : nullptr;
         if (!entries) continue;
         for (const Value& entry : entries->values()) {

@@ -28,6 +28,10 @@ constexpr void (*subjects[])(demo::Game&) = {
     demo::add_scenery,
     demo::add_modes,
     demo::add_season,
+    demo::add_sounds,
+    demo::add_engine_sounds,
+    demo::add_menu_sounds,
+    demo::add_music,
 };
 
 }  // namespace

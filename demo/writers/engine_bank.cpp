@@ -92,7 +92,13 @@ Bytes compress(const EngineBank::Samples& samples) {
 
 Bytes write(const EngineBank& bank) {
     ByteBuilder out;
-    out.u32(8).u32(0).u32(2).u32(static_cast<std::uint32_t>(bank.shots.size())).u32(2).u32(EngineBank::sample_rate).u32(0);
+    out.u32(8)
+        .u32(0)
+        .u32(2)
+        .u32(static_cast<std::uint32_t>(bank.shots.size()))
+        .u32(2)
+        .u32(EngineBank::sample_rate)
+        .u32(0);
     put_sweep(out, bank.under_load, 0);
     put_sweep(out, bank.without_load, 1);
     for (const auto& [kind, samples] : bank.shots) put_item(out, samples, kind);

@@ -103,8 +103,8 @@ void put_choice(ByteBuilder& out, const SoundChoice& choice) {
 }  // namespace
 
 Bytes write(const EventProject& project) {
-    ByteBuilder out;
-    out.text("FEV1").u32(0x00400000).u32(0).u32(0);
+    ByteBuilder out{to_bytes("FEV1")};
+    out.u32(0x00400000).u32(0).u32(0);
     put_text(out, project.name);
     out.u32(0);  // banks: each sound names its own
     put_text(out, category);

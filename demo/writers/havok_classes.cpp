@@ -84,6 +84,38 @@ void add_bodies(std::vector<HavokClass>& classes) {
     classes.insert(classes.end(), bodies.begin(), bodies.end());
 }
 
+void add_animations(std::vector<HavokClass>& classes) {
+    const std::vector<HavokClass> animations = {
+        {"hkaBone", "", {{"name", text}}},
+        {"hkaSkeleton",
+         "",
+         {{"name", text},
+          array_of("parentIndices", int16),
+          pointers_to("bones", "hkaBone"),
+          array_of("referencePose", scaled_transform)}},
+        {"hkaSkeletalAnimation", "", {{"duration", real}, {"numberOfTransformTracks", int32}}},
+        {"hkaSplineSkeletalAnimation",
+         "hkaSkeletalAnimation",
+         {{"numFrames", int32},
+          {"maxFramesPerBlock", int32},
+          {"maskAndQuantizationSize", int32},
+          {"blockDuration", real},
+          {"frameDuration", real},
+          array_of("blockOffsets", uint32),
+          array_of("floatBlockOffsets", uint32),
+          array_of("data", uint8)}},
+        {"hkaAnimationBinding",
+         "",
+         {pointer_to("animation", "hkaSkeletalAnimation"), array_of("transformTrackToBoneIndices", int16)}},
+        {"hkaAnimationContainer",
+         "",
+         {pointers_to("skeletons", "hkaSkeleton"),
+          pointers_to("animations", "hkaSkeletalAnimation"),
+          pointers_to("bindings", "hkaAnimationBinding")}},
+    };
+    classes.insert(classes.end(), animations.begin(), animations.end());
+}
+
 // The triangles of the level's mesh, as the level editor exports them: one object for each subpart.
 void add_mesh_exports(std::vector<HavokClass>& classes) {
     classes.push_back({"cHavokMeshMaterial", "", {{"filterInfo", uint32}, {"type", uint32}}});
@@ -116,7 +148,11 @@ void add_user_data(std::vector<HavokClass>& classes) {
           pointer_to("area", "hkpRigidBody")}},
         {"HavokAnimatedSystemExportUserData",
          "",
-         {{"fileName", text}, {"eventName", text}, {"id", int32}, array_of("boneIndices", int32)}},
+         {{"fileName", text},
+          {"eventName", text},
+          {"id", int32},
+          array_of("boneIndices", int32),
+          pointer_to("animContainer", "hkaAnimationContainer")}},
         {"HavokAnimatedRigidBodyExportUserData",
          "",
          {pointer_to("rigidBody", "hkpRigidBody"),
@@ -138,6 +174,7 @@ std::vector<HavokClass> havok_physics_classes() {
     std::vector<HavokClass> classes;
     add_shapes(classes);
     add_bodies(classes);
+    add_animations(classes);
     add_mesh_exports(classes);
     add_user_data(classes);
     return classes;

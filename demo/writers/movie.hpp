@@ -23,8 +23,8 @@
 //       .frame();
 //   const Bytes file = movie({.width = 1280, .height = 720}, tags);
 //
-// Lengths are pixels unless they say otherwise; characters are numbered by whoever describes the movie. Texts are ASCII,
-// as movies have one byte for a letter.
+// Lengths are pixels unless they say otherwise; characters are numbered by whoever describes the movie. Texts are
+// ASCII, as movies have one byte for a letter.
 namespace demo {
 
 using Outline = std::vector<std::array<double, 2>>;  // closed by itself

@@ -18,6 +18,8 @@ XmlElement effect_element(const Effect& effect) {
         "TimeLine_Effect", {{"Effect_Name", effect.name}, {"Effect_Type", std::to_string(effect.type)}},
         {XmlElement("Effect_Timer", {{"Timer_Start", number(effect.start)}, {"Timer_End", number(effect.end)}}),
          matrix("Effect_Transform", effect.position)});
+    if (effect.stretch != 1) element.children[0].attributes.emplace_back("Effect_Stretch", number(effect.stretch));
+    if (!effect.event.empty()) element.attributes.emplace_back("Effect_EventIDString", effect.event);
     element.children.insert(element.children.end(), effect.more.begin(), effect.more.end());
     return element;
 }
@@ -55,10 +57,10 @@ XmlElement trigger_element(const Trigger& trigger) {
     return XmlElement("Trigger",
                       {{"id", trigger.id},
                        {"nameCRC", crc_of(trigger.id)},
-                       {"idCRC", crc_of(trigger.powerplay)},
+                       {"idCRC", crc_of(trigger.id)},
                        {"triggerType", "Box"},
                        {"enabled", flag(trigger.enabled)},
-                       {"autoTrigger", "false"},
+                       {"autoTrigger", flag(trigger.automatic)},
                        {"enableForOwningPlayer", "true"},
                        {"enableForOpponents", "true"},
                        {"dontSetOwner", "false"},
@@ -119,6 +121,13 @@ Bytes collision_timelines(const std::vector<CollisionTimeline>& timelines) {
         root.children.push_back(XmlElement("object", {{"name", timeline.object}}, {element}));
     }
     return xml::write(root);
+}
+
+XmlElement event(const std::string& type, const std::vector<std::pair<std::string, std::string>>& params) {
+    XmlElement element("Event", {{"Type", type}});
+    for (const auto& [name, value] : params)
+        element.children.push_back(XmlElement("Param", {{"Name", name}, {"Value", value}}));
+    return element;
 }
 
 XmlElement matrix(const std::string& name, Point position) {

@@ -16,6 +16,8 @@ struct Effect {
     int type;                           // 4 plays another timeline, 5 shows a model, 9 pushes, 13 marks a dangerous box
     float start, end;                   // s
     Point position = {};                // within the power play
+    std::string event = {};             // events name the model by it; the name of a push's area
+    float stretch = 1;                  // it takes so many times its own time
     std::vector<XmlElement> more = {};  // what the type needs
 };
 struct Timeline {
@@ -45,6 +47,7 @@ struct Trigger {
     Point position;
     float scale = 1;
     bool enabled = true;
+    bool automatic = false;  // goes off when a car comes
 };
 Bytes triggers(const std::vector<Trigger>& triggers);
 
@@ -65,6 +68,9 @@ struct CollisionTimeline {
     bool single_use = true;
 };
 Bytes collision_timelines(const std::vector<CollisionTimeline>& timelines);
+
+// Something that an effect tells when it starts, such as {"HidePreTimelineModels", {{"Model0", "tower"}}}.
+XmlElement event(const std::string& type, const std::vector<std::pair<std::string, std::string>>& params = {});
 
 // Four rows as elements: three axes and a position.
 XmlElement matrix(const std::string& name, Point position);

@@ -17,16 +17,16 @@ Bytes write(const std::vector<Sound>& sounds) {
             .u32(length)
             .u32(static_cast<std::uint32_t>(stream.size()))
             .u32(0)
-            .u32(length - 1)                        // the loop's last frame
-            .u32(sound.loops ? 0x80000000 : 0)      // mode
-            .u32(44100)                             // Hz
-            .u16(255)                               // volume
-            .u16(128)                               // pan: the middle
-            .u16(128)                               // priority
+            .u32(length - 1)                    // the loop's last frame
+            .u32(sound.loops ? 0x80000000 : 0)  // mode
+            .u32(44100)                         // Hz
+            .u16(255)                           // volume
+            .u16(128)                           // pan: the middle
+            .u16(128)                           // priority
             .u16(static_cast<std::uint16_t>(sound.channels))
-            .f32(1)                                 // distances
+            .f32(1)  // distances
             .f32(10000)
-            .fill(8);                               // no variations
+            .fill(8);  // no variations
         data.append(stream).align(alignment);
     }
     while ((file_header_size + headers.size()) % alignment != 0) headers.u8(0);

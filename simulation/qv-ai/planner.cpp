@@ -10,6 +10,7 @@ namespace {
 
 constexpr float horizon = 100;          // m that the route reaches past the car
 constexpr float closed_weight = 1e-4f;  // and below
+constexpr float usable_weight = 1e-5f;  // and above: good enough for a car that stands there
 constexpr float sure_weight = 999;      // wins against every weight that is drawn
 constexpr float follow_metric = 2;      // m2 that a car may be outside a link and still be followed on it
 constexpr float same_height = 2;        // m
@@ -46,8 +47,7 @@ void Planner::init(const Lane& lane, const V3& point, Random& random) {
     const LanePos* choice = nullptr;
     float smallest_gap = 0;
     for (const LanePos& position : hypotheses_) {
-        constexpr float usable = 1e-5f;
-        if (!(weight_sec(lane, lane.section_of(position), random).weight > usable)) continue;
+        if (!(weight_sec(lane, lane.section_of(position), random).weight > usable_weight)) continue;
         const float height =
             mix(lane.start(position.link).position.y, lane.end(position.link).position.y, position.along);
         const float gap = std::abs(height - point.y);
@@ -55,7 +55,7 @@ void Planner::init(const Lane& lane, const V3& point, Random& random) {
         choice = &position;
         smallest_gap = gap;
     }
-    if (choice) jump(lane, LanePos(*choice), random);
+    if (choice) jump(lane, *choice, random);
 }
 
 void Planner::update(const Lane& lane, const PlannerCar& car, Random& random, float replan_delay_0,
@@ -121,7 +121,7 @@ bool Planner::choose_hypothesis(const Lane& lane, Random& random) {
     for (const LanePos& position : hypotheses_) {
         if (weight_sec(lane, lane.section_of(position), random).weight > closed_weight &&
             std::abs(lane.world(position).y - car_position_.y) < same_height) {
-            jump(lane, LanePos(position), random);
+            jump(lane, position, random);
             return true;
         }
     }
@@ -201,10 +201,9 @@ void Planner::settle_on_nearest(const Lane& lane, Random& random) {
 }
 
 void Planner::settle_on(const Lane& lane, Index link, Random& random) {
-    constexpr float usable = 1e-5f;
     const Index section = lane.link(link).section;
     if (route_.empty() || route_.front() != section) {
-        if (weight_sec(lane, section, random).weight > usable) {
+        if (weight_sec(lane, section, random).weight > usable_weight) {
             route_ = {section};
         } else {
             if (current_) post_hook(lane, *current_, random);

@@ -72,6 +72,21 @@ TEST(GameModel, ListsWhatIsDrawnInEachPass) {
     EXPECT_EQ(qv_assets::model::header_box(*model)->max, (V3{1, 1.2f, 1}));
 }
 
+TEST(GameModel, SortsPartsByGroupAndPass) {
+    std::vector<ModelPart> parts = table();
+    parts[0].further_passes = {{"shadow_opaque", "dark"}};
+    parts[1].group = 1;
+    const auto model = Model::parse(demo::models::write(parts));
+    ASSERT_TRUE(model) << model.error().text();
+    ASSERT_EQ(model->bounds.size(), 2u);
+    ASSERT_EQ(model->bounds[0].passes.size(), 2u);
+    for (const auto& pass : model->bounds[0].passes)
+        EXPECT_EQ(pass.members.at(0).node_position, model->node_positions[0]) << "the same triangles";
+    EXPECT_EQ(model->bounds[0].passes[1].members.at(0).material, demo::models::material_hash("dark"));
+    ASSERT_EQ(model->bounds[1].passes.size(), 1u);
+    EXPECT_EQ(model->bounds[1].passes[0].members.at(0).node_position, model->node_positions[1]);
+}
+
 TEST(GameModel, FindsItsBuffers) {
     const auto streamed = demo::models::write_streamed(table());
     const auto model = Model::parse(streamed.model);

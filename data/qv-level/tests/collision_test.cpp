@@ -69,21 +69,21 @@ Bytes powerplay_file() {
 }
 
 // The same triggers, but inside the list of a container instead of alone in the file.
-Bytes container_file() {
+Bytes container_file(const std::string& ending) {
     const std::string trigger = "HavokTriggerPhantomExportUserData";
     auto classes = demo::havok_physics_classes();
     classes.push_back(
-        {trigger + " Container", "", {{"userDatas", demo::HavokType::array, demo::HavokType::structure, trigger}}});
+        {trigger + ending, "", {{"userDatas", demo::HavokType::array, demo::HavokType::structure, trigger}}});
     Havok writer(classes);
     const auto body = add_body(writer, "zone", {1, 2, 3}, add_wrapped_box(writer));
-    writer.add(trigger + " Container", {{"userDatas",
-                                         {Struct{{"eventName", "crane"}, {"triggeredByDelay", 1.5}, {"trigger", body}},
-                                          Struct{{"eventName", "bridge"}}}}});
+    writer.add(trigger + ending, {{"userDatas",
+                                   {Struct{{"eventName", "crane"}, {"triggeredByDelay", 1.5}, {"trigger", body}},
+                                    Struct{{"eventName", "bridge"}}}}});
     return writer.write();
 }
 
 TEST(LevelCollision, FindsTheEditorsDataAloneAndInContainers) {
-    for (const Bytes& file : {powerplay_file(), container_file()}) {
+    for (const Bytes& file : {powerplay_file(), container_file(" Container"), container_file("Container")}) {
         const auto parts = collision::powerplay_parts(file);
         ASSERT_TRUE(parts) << parts.error().text();
         ASSERT_EQ(parts->triggers.size(), 2u);

@@ -129,7 +129,7 @@ TEST(Triggers, AreReadFieldByField) {
     const triggers::Trigger& trigger = read->front();
     EXPECT_EQ(trigger.id, "crane_trigger");
     EXPECT_EQ(trigger.name_crc, crc32_register("crane_trigger"));
-    EXPECT_EQ(trigger.id_crc, crc32_register("crane"));
+    EXPECT_EQ(trigger.id_crc, crc32_register("crane_trigger"));
     EXPECT_EQ(trigger.position, (qv_math::V3{1, 2, 3}));
     EXPECT_EQ(trigger.scale, 1.5f);
     EXPECT_EQ(trigger.trigger_type, "Box");
@@ -137,6 +137,7 @@ TEST(Triggers, AreReadFieldByField) {
     EXPECT_TRUE(trigger.enable_for_opponents);
     EXPECT_FALSE(trigger.dont_set_owner);
     EXPECT_EQ(trigger.powerplay_id, "crane");
+    EXPECT_EQ(trigger.powerplay_id_crc, crc32_register("crane"));
     EXPECT_EQ(trigger.timelines.at(1).id_crc, crc32_register("two"));
     qv_base::expect_survives_damage(file, triggers::parse);
 

@@ -25,5 +25,9 @@ void add_lighting(Game& game);
 void add_scenery(Game& game);
 void add_modes(Game& game);
 void add_season(Game& game);
+void add_sounds(Game& game);
+void add_engine_sounds(Game& game);
+void add_menu_sounds(Game& game);
+void add_music(Game& game);
 
 }  // namespace demo

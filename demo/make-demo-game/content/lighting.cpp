@@ -118,7 +118,7 @@ Bytes level_look() {
                               {"a; Vignette Inner Distance", 0.42},
                               {"a; Vignette Outer Distance", 1.3}} +
                           colours({{"f; Vignette Colour", {0, 0, 0}}})},
-         {"QVLensFlare", {{"a6; Sun Tracking", 1.0}, {"a7; f_Exposure", 5.0}, {"a8; Blur Amount", 2.0}}},
+         {"QVLensFlare", {{"a6; Sun Tracking", 1.0}, {"a7; f_Exposure", 1.2}, {"a8; Blur Amount", 2.0}}},
          {"QVLensFlare/Sun",
           {{"a1; Sun Flare Scale", 420.0},
            {"a2; Sun Flare Dist", 1500.0},

@@ -88,7 +88,8 @@ XmlElement vehicles() {
                                                        {"CarSelectOrderID", order},
                                                        {"ChaseCamFile", car},
                                                        {"BonnetCamFile", car},
-                                                       {"BumperCamFile", car}}));
+                                                       {"BumperCamFile", car},
+                                                       {"AudioFile", car}}));
     }
     return vehicles;
 }

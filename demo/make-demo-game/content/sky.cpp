@@ -109,19 +109,22 @@ std::vector<ModelPart> mirrored_place() {
                                 static_cast<int>(std::floor(where[2] / square))};
         return squares.try_emplace(cell, part_in("mirrored_place")).first->second;
     };
-    const std::vector<CrossSection>& sections = cross_sections();
-    for (std::size_t row = 0; row + 2 < sections.size(); row += 2) {
-        const auto &here = sections[row].points, &ahead = sections[row + 2].points;
-        ModelPart& part = part_at(here.front());
-        for (const auto& [right, left, tint] : {std::tuple{0, 3, Tint::land}, {3, 4, Tint::road}, {4, 7, Tint::land}}) {
+    // Level ground to both sides of the road, in pieces that are small where the cars are.
+    constexpr float edges[] = {-60, -38, -24, -15, -10, -5, 0, 5, 10, 15, 24, 38, 60};  // m to the left
+    constexpr float step = 5;                                                           // m along the lap
+    for (float distance = 0; distance < lap_length(); distance += step) {
+        const RoadNode here = road_at(distance), ahead = road_at(std::min(distance + step, lap_length()));
+        ModelPart& part = part_at(here.position);
+        for (std::size_t i = 0; i + 1 < std::size(edges); ++i) {
             const std::size_t first = part.vertices.size();
-            for (const auto* points : {&here, &ahead}) {
-                for (const int column : {right, left})
-                    part.vertices.push_back({(*points)[static_cast<std::size_t>(column)]});
+            for (const RoadNode* node : {&here, &ahead}) {
+                for (const float edge : {edges[i], edges[i + 1]})
+                    part.vertices.push_back({node->position + edge * left_of(node->heading)});
             }
             for (const std::size_t corner : {0, 2, 3, 0, 3, 1})
                 part.indices.push_back(static_cast<std::uint16_t>(first + corner));
-            tint_from(part, first, tint);
+            const bool is_road = std::abs(edges[i] + edges[i + 1]) < road_width;
+            tint_from(part, first, is_road ? Tint::road : Tint::land);
         }
     }
     for (const Building& house : buildings()) {

@@ -104,7 +104,7 @@ TEST_F(DemoLevel, HoldsEverythingElseThatARaceReads) {
 TEST_F(DemoLevel, PowerPlayLeadsFromItsTriggerToItsTimeline) {
     const auto trigger = read(LevelFile::Triggers, qv_level::triggers::parse).at(0);
     const auto play = read(LevelFile::PowerplayList, qv_level::powerplay::parse_definitions).at(0);
-    EXPECT_EQ(trigger.id_crc, play.id_crc);
+    EXPECT_EQ(trigger.powerplay_id_crc, play.id_crc);
     EXPECT_EQ(trigger.timelines.at(0).id_crc, play.timelines.at(0).id_crc);
     const auto file = archives.by_path(true, play.timelines.at(0).name + ".xml");
     ASSERT_TRUE(file);

@@ -1,0 +1,195 @@
+#include <array>
+#include <cmath>
+
+#include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/sounds.hpp"
+#include "writers/sound_bank.hpp"
+
+// The music of a race: loops of eight bars over the same chords, with more instruments from section to section, so that
+// one may take over from the other at any time.
+namespace demo {
+
+namespace {
+
+using namespace sounds;
+
+constexpr std::size_t step = 9 * mpeg_audio::frame / 2;  // a sixteenth note, at 128 beats a minute
+constexpr int bar = 16;                                  // steps
+constexpr float step_seconds = static_cast<float>(step) / rate;
+
+// Notes are counted in half tones from the A below the middle of a piano.
+float pitch(int note) {
+    return 220 * std::exp2(static_cast<float>(note) / 12);
+}
+
+// In stereo. What still sounds at the end of a loop sounds at its beginning.
+class Mix {
+public:
+    Mix(int steps, bool loops) : samples_(2 * step * static_cast<std::size_t>(steps)), loops_(loops) {}
+
+    // `side` goes from -1, on the left, to 1.
+    void add(int at, float seconds, float loudness, float side, const Formula& formula) {
+        constexpr float fade = 0.004f;
+        const std::size_t start = step * static_cast<std::size_t>(at), frames = samples_.size() / 2;
+        const float left = loudness * std::min(1 - side, 1.0f), right = loudness * std::min(1 + side, 1.0f);
+        for (std::size_t i = 0; i < static_cast<std::size_t>(seconds * rate); ++i) {
+            if (!loops_ && start + i >= frames) break;
+            const float time = static_cast<float>(i) / rate;
+            const float value = formula(time) * std::min({time / fade, (seconds - time) / fade, 1.0f});
+            float* const frame = &samples_[2 * ((start + i) % frames)];
+            frame[0] += left * value;
+            frame[1] += right * value;
+        }
+    }
+
+    Sound finish(const std::string& name, float peak) && {
+        if (!loops_) {
+            const std::size_t fade = std::min<std::size_t>(samples_.size(), rate);
+            for (std::size_t i = 0; i < fade; ++i)
+                samples_[samples_.size() - 1 - i] *= static_cast<float>(i) / static_cast<float>(fade);
+        }
+        set_peak(samples_, peak);
+        return {.name = name, .samples = std::move(samples_), .channels = 2, .loops = loops_};
+    }
+
+private:
+    std::vector<float> samples_;
+    bool loops_;
+};
+
+void kick(Mix& mix, int at) {
+    mix.add(at, 0.28f, 0.9f, 0,
+            [](float t) { return sine(46 * t + 1.6f * (1 - std::exp(-28 * t))) * std::exp(-9 * t); });
+}
+
+void snare(Mix& mix, int at) {
+    mix.add(at, 0.22f, 0.45f, 0.1f, [noise = Noise{7}, band = Filter()](float t) mutable {
+        return 1.4f * band.band(noise.next(), 1900, 0.6f) * std::exp(-17 * t) +
+               0.5f * sine(185 * t) * std::exp(-26 * t);
+    });
+}
+
+void hat(Mix& mix, int at, float loudness) {
+    mix.add(at, 0.07f, loudness, at % 4 == 2 ? 0.3f : -0.3f,
+            [noise = Noise{static_cast<std::uint32_t>(at)}, band = Filter()](float t) mutable {
+                return band.band(noise.next(), 8500, 1.1f) * std::exp(-60 * t);
+            });
+}
+
+void bass(Mix& mix, int at, int note, int steps) {
+    const float hz = pitch(note) / 4, seconds = step_seconds * static_cast<float>(steps);
+    mix.add(at, seconds, 0.5f, 0, [=](float t) {
+        float wave = 0;
+        for (int i = 1; i <= 7; ++i)
+            wave += sine(hz * static_cast<float>(i) * t) / static_cast<float>(i) *
+                    std::exp(-static_cast<float>(i) * 2.2f * t);
+        return wave * std::exp(-2 * t);
+    });
+}
+
+void pluck(Mix& mix, int at, int note, float loudness, float side) {
+    const float hz = pitch(note);
+    mix.add(at, 0.5f, loudness, side, [=](float t) {
+        return (sine(hz * t + 0.25f * sine(2 * hz * t) * std::exp(-14 * t)) +
+                0.2f * sine(3.003f * hz * t) * std::exp(-12 * t)) *
+               std::exp(-7 * t);
+    });
+}
+
+// A soft chord: each of its notes twice, a little apart.
+void pad(Mix& mix, int at, const std::array<int, 3>& notes, int steps, float loudness) {
+    const float seconds = step_seconds * static_cast<float>(steps) + 0.6f;
+    for (const int note : notes) {
+        for (const float side : {-0.6f, 0.6f}) {
+            const float hz = pitch(note) * (1 + 0.0025f * side);
+            mix.add(at, seconds, loudness, side, [=](float t) {
+                const float swell = std::min({t / 0.5f, (seconds - t) / 0.6f, 1.0f});
+                return swell * (sine(hz * t) + 0.3f * sine(2 * hz * t) + 0.12f * sine(3 * hz * t));
+            });
+        }
+    }
+}
+
+// Two bars of each. The first note is the root.
+constexpr std::array<int, 3> chords[] = {{0, 3, 7}, {-4, 0, 3}, {3, 7, 10}, {-2, 2, 5}};  // A minor, F, C, G
+constexpr int chord_steps = 2 * bar, loop_steps = 4 * chord_steps;
+
+struct Section {
+    const char* name;
+    bool drums, snare, arpeggio, lead, busy;
+};
+
+Sound compose(const Section& section) {
+    Mix mix(loop_steps, true);
+    for (int at = 0; at < loop_steps; ++at) {
+        const auto& chord = chords[at / chord_steps];
+        if (at % chord_steps == 0) pad(mix, at, chord, chord_steps, section.drums ? 0.05f : 0.09f);
+        if (section.drums) {
+            if (at % 4 == 0) kick(mix, at);
+            if (at % 4 == 2 || section.busy) hat(mix, at, at % 4 == 2 ? 0.2f : 0.08f);
+            if (at % 2 == 0 && at % 8 != 0) bass(mix, at, chord[0] + (at % 16 == 14 ? 12 : 0), 2);
+        }
+        if (section.snare && at % 8 == 4) snare(mix, at);
+        if (section.arpeggio && (section.busy || at % 2 == 0)) {
+            constexpr int order[] = {0, 1, 2, 1, 2, 0, 1, 2};
+            const int turn = at / (section.busy ? 1 : 2);
+            pluck(mix, at, chord[order[turn % 8]] + 12 + (turn % 8 >= 5 ? 12 : 0), 0.16f, turn % 2 == 0 ? -0.5f : 0.5f);
+        }
+    }
+    if (section.lead) {
+        struct Note {
+            int at, note;
+        };
+        constexpr Note melody[] = {{0, 12},  {6, 15},  {12, 19},  {20, 17},  {26, 15},  {32, 12},
+                                   {38, 15}, {44, 20}, {52, 19},  {64, 15},  {70, 19},  {76, 22},
+                                   {84, 19}, {96, 14}, {102, 17}, {108, 22}, {116, 17}, {122, 14}};
+        for (const auto& [at, note] : melody) pluck(mix, at, note, 0.28f, 0.15f);
+    }
+    return std::move(mix).finish(section.name, 0.31f);
+}
+
+// At the finish: the better the place, the higher it climbs.
+Sound stinger(const std::string& name, const std::vector<int>& notes) {
+    Mix mix(3 * bar, false);
+    int at = 0;
+    for (const int note : notes) {
+        pluck(mix, at, note, 0.35f, 0);
+        pluck(mix, at, note + 12, 0.15f, 0.4f);
+        at += 2;
+    }
+    pad(mix, at, {notes.back() - 12, notes.back() - 5, notes.back()}, bar, 0.12f);
+    kick(mix, at);
+    return std::move(mix).finish(name, 0.31f);
+}
+
+}  // namespace
+
+void add_music(Game& game) {
+    const std::vector<Sound> bank = {
+        compose({.name = "RaceSection01", .drums = true}),
+        compose({.name = "RaceSection02", .drums = true, .snare = true, .arpeggio = true}),
+        compose({.name = "RaceSection03", .drums = true, .snare = true, .arpeggio = true, .lead = true}),
+        compose(
+            {.name = "RaceSectionDash", .drums = true, .snare = true, .arpeggio = true, .lead = true, .busy = true}),
+        compose({.name = "ResultScreen", .arpeggio = true}),
+        stinger("1st_place", {0, 4, 7, 12, 16, 19, 24}),
+        stinger("2nd_place", {0, 4, 7, 12, 16}),
+        stinger("3rd_place", {0, 4, 7, 12}),
+        stinger("loose", {12, 7, 3, 0}),
+    };
+    constexpr std::size_t first_stinger = 5;
+    EventProject project{
+        .name = "Music",
+        .folders = {{.name = "InGame_Track_01", .events = {}}, {.name = "FinishStingers", .events = {}}},
+        .choices = {}};
+    for (std::size_t i = 0; i < bank.size(); ++i) {
+        SoundEvent event = simple(bank[i].name, static_cast<std::uint16_t>(i));
+        event.layers[0].sounds[0].loops = bank[i].loops;
+        project.folders[i < first_stinger ? 0 : 1].events.push_back(event);
+    }
+    add_choices(project, "music", bank);
+    game.files["data/audio/release/music/music.fev"] = event_project::write(project);
+    game.files["data/audio/release/music/music.fsb"] = sound_bank::write(bank);
+}
+
+}  // namespace demo
