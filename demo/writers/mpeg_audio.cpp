@@ -72,6 +72,31 @@ private:
     int count_ = 0;
 };
 
+// Turns x[i] into the sums over i of x[i] cos((2k + 1)iπ/2n), for each k. The even i and the odd ones are such a sum of
+// half the size each.
+template <int n>
+void transform(float* x) {
+    if constexpr (n > 1) {
+        static const auto odd_factors = [] {
+            std::array<float, n / 2> factors;
+            for (int k = 0; k < n / 2; ++k)
+                factors[k] = static_cast<float>(0.5 / std::cos((2 * k + 1) * std::numbers::pi / (2 * n)));
+            return factors;
+        }();
+        float even[n / 2], odd[n / 2];
+        for (int i = 0; i < n / 2; ++i) {
+            even[i] = x[2 * i];
+            odd[i] = x[2 * i + 1] + (i > 0 ? x[2 * i - 1] : 0);
+        }
+        transform<n / 2>(even);
+        transform<n / 2>(odd);
+        for (int k = 0; k < n / 2; ++k) {
+            x[k] = even[k] + odd[k] * odd_factors[k];
+            x[n - 1 - k] = even[k] - odd[k] * odd_factors[k];
+        }
+    }
+}
+
 // Splits one channel into subbands, 32 samples at a time.
 class Analysis {
 public:
@@ -91,20 +116,11 @@ public:
         for (int j = 0; j < 8; ++j)
             for (int i = 0; i < 64; ++i) folded[i] += window[i + 64 * j] * recent_[i + 64 * j];
 
-        // cos((2k + 1)(i - 16)π/64) has each of its values twice, so half of the sums are enough.
-        std::array<float, subbands> waves{folded[16]};
-        for (int i = 1; i <= 16; ++i) waves[i] = folded[16 + i] + folded[16 - i];
-        for (int i = 17; i < subbands; ++i) waves[i] = folded[16 + i] - folded[80 - i];
-        static const auto cosines = [] {
-            std::array<Subbands, subbands> table;
-            for (int i = 0; i < subbands; ++i)
-                for (int k = 0; k < subbands; ++k)
-                    table[i][k] = static_cast<float>(std::cos((2 * k + 1) * i * std::numbers::pi / 64));
-            return table;
-        }();
-        Subbands split{};
-        for (int i = 0; i < subbands; ++i)
-            for (int k = 0; k < subbands; ++k) split[k] += cosines[i][k] * waves[i];
+        // The subbands are sums over cos((2k + 1)(i - 16)π/64), which has each of its values twice.
+        Subbands split{folded[16]};
+        for (int i = 1; i <= 16; ++i) split[i] = folded[16 + i] + folded[16 - i];
+        for (int i = 17; i < subbands; ++i) split[i] = folded[16 + i] - folded[80 - i];
+        transform<subbands>(split.data());
         return split;
     }
 

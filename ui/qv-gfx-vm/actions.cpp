@@ -218,6 +218,7 @@ std::optional<VmError> Vm::define_function(Frame& frame, const Instruction& acti
         alloc(std::make_unique<ScriptFn>(frame.code.shared_from_this(), &def, frame.pool, frame.scope, frame.target),
               function_proto);
     const ObjId prototype = alloc(Plain{}, object_proto);
+    account.charge(sizeof(ScriptFn) + 4 * Account::element);
     objects[prototype].members.set(name("constructor"), Value::object(function));
     objects[function].members.set(name("prototype"), Value::object(prototype));
     if (def.name->size == 0)

@@ -56,8 +56,15 @@ struct Frame {
 
 enum class Play : std::uint8_t { keep, stop, play };
 
-// The machine that plays one movie. Scripts cannot end it: what goes wrong in them is told in `diags`, or by the call
-// that led there.
+// The machine that plays one movie:
+//
+//   Vm vm;
+//   vm.load(file);
+//   vm.invoke("SetLap", {2, "of 3"});
+//   vm.tick();
+//   draw(vm.render_nodes());
+//
+// Scripts cannot end it: what goes wrong in them is told in `diags`, or by the call that led there.
 class Vm {
 public:
     explicit Vm(Recorder host = {});

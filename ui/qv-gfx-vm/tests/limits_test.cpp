@@ -1,13 +1,12 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <chrono>
-
 #include "testing.hpp"
 
 namespace qv_gfx_vm {
 namespace {
 
+using demo::Bytes;
 using demo::MovieTags;
 using testing::HasSubstr;
 
@@ -55,6 +54,38 @@ TEST(RunawayMovies, PlaceSpritesOnlySoDeep) {
     vm.tick();
     vm.render_nodes();
     vm.dump_tree();
+}
+
+// Changes single bytes of a busy movie. Much of it still parses, and then it has to play to some end.
+TEST(RunawayMovies, PlayWhateverADamagedFileStillSays) {
+    MovieTags box;
+    box.place({.depth = 1, .character = 1}).frame().place({.depth = 1, .x = 4}).frame().remove(1).label("end").frame();
+    MovieTags movie;
+    movie.text_field(1, {.text = "Hello"}).sprite(2, box).export_as({{2, "Box"}});
+    movie.place({.depth = 3, .character = 2, .name = "box"}).place({.depth = 5, .character = 1, .name = "label"});
+    movie.run(
+        "function A() { this.a = 1; } A.prototype.who = function() { return 'A' + this.a; };"
+        "function B(x) { super(); this.b = x; } B extends A; Object.registerClass('Box', B); var n = 0;"
+        "B.prototype.who = function() { return super.who() + arguments.length; };"
+        "function onEnterFrame() { n++; var list = [n, new B(3), box]; list.push(list.join('-')); list.reverse();"
+        " var c = attachMovie('Box', 'c' + n, n + 10, {v: list}); c.gotoAndStop('end'); c.swapDepths(box);"
+        " _global.last = function(a) { return a + c._x; }; last(2); label.text = 'tick ' + n + c._width; lineTo(n, 4);"
+        " removeMovieClip('box'); gotoAndPlay(1); this.__proto__ = c; }");
+    Bytes file = demo::movie({}, movie.frame().frame());
+    int played = 0;
+    for (std::size_t at = 15; at < file.size(); at += 2) {
+        const std::uint8_t original = std::exchange(file[at], file[file.size() - at]);
+        if (const auto damaged = qv_gfx_formats::GfxFile::parse(file)) {
+            Vm vm;
+            vm.load(*damaged);
+            for (int i = 0; i < 3; ++i) vm.tick();
+            vm.render_nodes();
+            vm.dump_tree();
+            ++played;
+        }
+        file[at] = original;
+    }
+    EXPECT_GT(played, 100);
 }
 
 TEST(Memory, IsUsedAgain) {
