@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <mutex>
 #include <string>
 
@@ -24,14 +25,7 @@ thread_local std::string message_in_handling;  // empty until this thread fails
     std::_Exit(exit_status);
 }
 
-}  // namespace
-
-void fatal(std::string_view text, std::source_location where) {
-    if (throwing > 0) throw FatalError(std::string(text));
-
-    const std::string_view path = where.file_name();
-    const std::string message =
-        fmt::format("{} ({}:{})", text, path.substr(path.find_last_of("/\\") + 1), where.line());
+[[noreturn]] void tell_and_exit(const std::string& message) {
     if (!message_in_handling.empty()) {
         print_and_exit(message_in_handling + "\nwhile this was being handled: " + message);
     }
@@ -48,6 +42,29 @@ void fatal(std::string_view text, std::source_location where) {
         }
     }
     print_and_exit(message);
+}
+
+[[noreturn]] void end_after_exception() {
+    try {
+        if (const auto exception = std::current_exception()) std::rethrow_exception(exception);
+    } catch (const std::exception& exception) {
+        tell_and_exit(std::string("uncaught exception: ") + exception.what());
+    } catch (...) {
+        tell_and_exit("uncaught exception without a message");
+    }
+    tell_and_exit("the program was terminated");
+}
+
+}  // namespace
+
+void fatal(std::string_view text, std::source_location where) {
+    if (throwing > 0) throw FatalError(std::string(text));
+    const std::string_view path = where.file_name();
+    tell_and_exit(fmt::format("{} ({}:{})", text, path.substr(path.find_last_of("/\\") + 1), where.line()));
+}
+
+void end_on_uncaught_exceptions() {
+    std::set_terminate(end_after_exception);
 }
 
 void set_fatal_handler(FatalHandler handler) {

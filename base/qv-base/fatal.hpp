@@ -16,6 +16,9 @@ namespace qv_base {
 using FatalHandler = void (*)(std::string_view message);
 void set_fatal_handler(FatalHandler handler);
 
+// From then on an exception that nobody catches ends the program as fatal() does, with its own words as the message.
+void end_on_uncaught_exceptions();
+
 // While one of these lives, fatal() throws FatalError instead, on every thread: a test can look at a broken invariant.
 class FatalThrows {
 public:

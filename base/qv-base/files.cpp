@@ -49,7 +49,19 @@ std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const fs::pa
     return bytes;
 }
 
-std::expected<void, std::error_code> write_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
+fs::path behind_links(fs::path path) {
+    std::error_code error;
+    constexpr int longest_chain = 40;  // what the system itself follows
+    for (int i = 0; i < longest_chain && fs::is_symlink(fs::symlink_status(path, error)); ++i) {
+        const fs::path target = fs::read_symlink(path, error);
+        if (error) break;
+        path = path.parent_path() / target;
+    }
+    return path;
+}
+
+std::expected<void, std::error_code> write_file(const fs::path& named, std::span<const std::uint8_t> bytes) {
+    const fs::path path = behind_links(named);
     // A pipe or a device (/dev/stdout) has no content to keep and must stay what it is.
     std::error_code ignored;
     const fs::file_status existing = fs::status(path, ignored);

@@ -1,7 +1,6 @@
 #include "qv-sandbox/archives.hpp"
 
 #include "qv-base/text.hpp"
-#include "qv-level/description.hpp"
 #include "qv-level/names.hpp"
 
 namespace qv_sandbox::archives {
@@ -13,6 +12,14 @@ std::optional<Bytes> entry(const ArkSource& archive, std::string_view path) {
 std::optional<Bytes> entry(const Archives& archives, std::string_view path) {
     auto contents = entry(*archives.level, path);
     return contents ? contents : entry(*archives.resident, path);
+}
+
+qv_level::description::LevelArchives level_archives(const Archives& archives, std::string_view level) {
+    return {.level_name = std::string(level),
+            .level = archives.level,
+            .stream = archives.stream_sectors,
+            .resident = archives.resident,
+            .powerplays = archives.powerplays};
 }
 
 std::optional<std::string> text(const Archives& archives, std::string_view path) {

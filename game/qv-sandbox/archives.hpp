@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qv-assets/ark.hpp"
+#include "qv-level/description.hpp"
 
 namespace qv_sandbox {
 
@@ -18,6 +19,7 @@ struct Archives {
     const ArkSource* level;           // the level's own files
     const ArkSource* static_sectors;  // the models of its sectors
     const ArkSource* stream_sectors;  // their buffers and textures
+    std::vector<const ArkSource*> powerplays = {};
 };
 
 namespace archives {
@@ -29,6 +31,9 @@ std::optional<Bytes> entry(const ArkSource& archive, std::string_view path);
 
 // The same from a race's archives. The level may have its own version of a resident file.
 std::optional<Bytes> entry(const Archives& archives, std::string_view path);
+
+// The same archives as the readers of a level's files want them.
+qv_level::description::LevelArchives level_archives(const Archives& archives, std::string_view level);
 
 // The same for texts; those in which nothing stands count as missing. Bytes that are no UTF-8 read as U+FFFD.
 std::optional<std::string> text(const Archives& archives, std::string_view path);

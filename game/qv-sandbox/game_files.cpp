@@ -40,53 +40,67 @@ std::expected<fs::path, std::string> find_game_folder(const GameFolderHints& hin
 
 namespace {
 
-// The first `size` bytes of an archive, or the system's reason why there are not so many.
-std::expected<std::vector<std::uint8_t>, std::string> read_start(std::ifstream& stream, std::uint64_t file_size,
-                                                                 std::uint64_t size) {
-    if (size > file_size) return std::unexpected("unexpected end of file");
-    std::vector<std::uint8_t> bytes(size);
-    errno = 0;
-    stream.seekg(0);
-    if (!stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(size))) {
-        return std::unexpected(std::generic_category().message(errno != 0 ? errno : EIO));
-    }
-    return bytes;
+std::string system_error() {
+    return std::generic_category().message(errno != 0 ? errno : EIO);
 }
 
-struct OpenedArchive {
+struct OpenFile {
     std::ifstream stream;
     std::uint64_t size;
-    std::optional<std::vector<ArkEntry>> entries;  // nothing when the file holds no such table
 };
 
-std::expected<OpenedArchive, std::string> open_archive(const fs::path& path) {
+std::expected<OpenFile, std::string> open_file(const fs::path& path) {
     std::error_code error;
     const std::uint64_t size = fs::file_size(path, error);
     if (error) return std::unexpected(error.message());
     errno = 0;
     std::ifstream stream(path, std::ios::binary);
-    if (!stream) return std::unexpected(std::generic_category().message(errno != 0 ? errno : EIO));
+    if (!stream) return std::unexpected(system_error());
+    return OpenFile{std::move(stream), size};
+}
 
-    const auto count = read_start(stream, size, qvark::entry_count_end);
-    if (!count) return std::unexpected(count.error());
-    const auto table = read_start(stream, size, qvark::table_size(std::span(*count).first<qvark::entry_count_end>()));
-    if (!table) return std::unexpected(table.error());
-    return OpenedArchive{std::move(stream), size, qvark::parse_table(*table)};
+// Exactly these bytes, or the system's reason why they cannot be had.
+std::expected<std::vector<std::uint8_t>, std::string> read_piece(OpenFile& file, std::uint64_t start,
+                                                                 std::uint64_t end) {
+    if (start > end || end > file.size) return std::unexpected("unexpected end of file");
+    std::vector<std::uint8_t> bytes(end - start);
+    errno = 0;
+    file.stream.seekg(static_cast<std::streamoff>(start));
+    if (!file.stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())))
+        return std::unexpected(system_error());
+    return bytes;
 }
 
 }  // namespace
+
+std::expected<std::vector<std::uint8_t>, std::string> FileStorage::read_range(std::string_view name,
+                                                                              std::uint64_t start,
+                                                                              std::uint64_t end) const {
+    const auto failure = [&](std::string_view why) { return std::unexpected(fmt::format("{}: {}", name, why)); };
+    auto file = open_file(folder_ / qv_base::path_from_utf8(name));
+    if (!file) return failure(file.error());
+    auto bytes = read_piece(*file, start, end);
+    if (!bytes) return failure(bytes.error());
+    return bytes;
+}
 
 std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
     const auto failure = [&](std::string_view why) {
         return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), why));
     };
-    auto archive = open_archive(path);
-    if (!archive) return failure(archive.error());
-    if (!archive->entries) return failure("bad table");
-    auto file = std::make_unique<File>();
-    file->stream = std::move(archive->stream);
-    file->size = archive->size;
-    return FileArk(std::move(*archive->entries), std::move(file));
+    auto file = open_file(path);
+    if (!file) return failure(file.error());
+    const auto start = read_piece(*file, 0, qvark::entry_count_end);
+    if (!start) return failure(start.error());
+    const auto table = read_piece(*file, 0, qvark::table_size(std::span(*start).first<qvark::entry_count_end>()));
+    if (!table) return failure(table.error());
+    auto entries = qvark::parse_table(*table);
+    if (!entries) return failure("bad table");
+
+    auto shared = std::make_unique<File>();
+    shared->stream = std::move(file->stream);
+    shared->size = file->size;
+    return FileArk(std::move(*entries), std::move(shared));
 }
 
 std::optional<std::vector<std::uint8_t>> FileArk::read(const ArkEntry& entry) const {
@@ -164,24 +178,20 @@ std::expected<Files, std::string> Files::open(const fs::path& game_folder, std::
 }
 
 Archives Files::archives() const {
-    return {&resident, &level, &static_sectors, &stream_sectors};
-}
-
-std::vector<const ArkSource*> Files::powerplay_archives() const {
-    std::vector<const ArkSource*> archives;
-    for (const FileArk& archive : powerplays) archives.push_back(&archive);
+    Archives archives = {&resident, &level, &static_sectors, &stream_sectors};
+    for (const FileArk& archive : powerplays) archives.powerplays.push_back(&archive);
     return archives;
 }
 
 std::expected<std::string, std::string> list_archive(const fs::path& path) {
-    const std::string name =
-        qv_base::utf8_from_path(path.has_filename() ? path.filename() : path);  // "folder/" has none
-    const auto archive = open_archive(path);
-    if (!archive) return std::unexpected(fmt::format("{}: {}", name, archive.error()));
-    if (!archive->entries) return std::unexpected(fmt::format("{}: table .ark invalide", name));
+    const bool has_name = path.has_filename();  // "folder/" has none
+    const FileStorage folder(has_name ? path.parent_path() : fs::path());
+    const std::string name = qv_base::utf8_from_path(has_name ? path.filename() : path);
+    const auto entries = qvark::read_table(folder, name);
+    if (!entries) return std::unexpected(entries.error());
 
-    std::string text = fmt::format("{}: {} entrées\n", name, archive->entries->size());
-    for (const ArkEntry& entry : *archive->entries) {
+    std::string text = fmt::format("{}: {} entrées\n", name, entries->size());
+    for (const ArkEntry& entry : *entries) {
         text += fmt::format("{:08x} flag={} offset={} stocké={} taille={}\n", entry.hash, entry.flag, entry.offset,
                             entry.stored, entry.size);
     }

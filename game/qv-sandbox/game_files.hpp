@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "qv-sandbox/archives.hpp"
+#include "qvark/storage.hpp"
 
 // The game's folder on disk and the archives in it. The engine brings no data of its own. Errors are texts for people.
 namespace qv_sandbox {
@@ -26,6 +27,17 @@ struct GameFolderHints {
     std::optional<std::filesystem::path> current_folder;     // likewise
 };
 std::expected<std::filesystem::path, std::string> find_game_folder(const GameFolderHints& hints);
+
+// A folder whose files are read piece by piece.
+class FileStorage final : public qvark::Storage {
+public:
+    explicit FileStorage(std::filesystem::path folder) : folder_(std::move(folder)) {}
+    std::expected<std::vector<std::uint8_t>, std::string> read_range(std::string_view name, std::uint64_t start,
+                                                                     std::uint64_t end) const override;
+
+private:
+    std::filesystem::path folder_;
+};
 
 // An archive on disk. It holds the table in memory and reads entries when they are asked for. Any thread may read; they
 // take turns.
@@ -67,7 +79,6 @@ struct Files {
 
     // Views for the loaders; the files must outlive them.
     Archives archives() const;
-    std::vector<const ArkSource*> powerplay_archives() const;
 };
 
 // An archive's table as text, a line for each entry.

@@ -32,8 +32,8 @@ Cfg::Cfg(const Setup& mode, const Setup& helicopter, bool revenge) {
     player_may_attack = helicopter.flag(root + missile, "Player Attacking Chopper Enabled");
     ahead_ratio = number(missile + "/BeforePlayer", "Number of Missiles Before Player as Ratio", 0.3f);
     ahead_time_range = std::abs(number(missile + "/BeforePlayer", "Range of Time Before Player", 1.25f));
-    auto radii = helicopter.list(root + "/cNemesisThrowDebrisComponent/MissileDamageVsSpeed",
-                                 "RadiusVsSpeed Multiplier");
+    auto radii =
+        helicopter.list(root + "/cNemesisThrowDebrisComponent/MissileDamageVsSpeed", "RadiusVsSpeed Multiplier");
     if (radii.size() >= 2) radius_by_speed = qv_math::Curve(std::move(radii), 1, 1);
 
     const std::string level = "/cNemesisLevelComponent";
@@ -289,8 +289,8 @@ int Run::shoot_back(const TickInput& player) {
 }
 
 std::optional<qv_math::M4> Run::pose(const Track& track) const {
-    constexpr float longest_fall = 4;                         // s
-    constexpr float sway = 0.4f, sway_rate = 1.7f;            // m, radians per second
+    constexpr float longest_fall = 4;                       // s
+    constexpr float sway = 0.4f, sway_rate = 1.7f;          // m, radians per second
     constexpr float half_gravity = 4.9f, spin_rate = 2.5f;  // m/s2, radians per second
     if (fall_time_ ? *fall_time_ >= longest_fall : phase_ == Phase::Gone) return {};
     const auto place = track.at(distance_);

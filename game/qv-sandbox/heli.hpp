@@ -23,8 +23,8 @@ qv_math::Curve curve(const qv_modes::setup::Setup& setup, std::string_view secti
                      std::string_view maximum);
 
 struct Cfg {
-    qv_math::Curve missiles_per_wave;  // by level
-    qv_math::Curve time_between_waves;  // s, by the seconds of the attack
+    qv_math::Curve missiles_per_wave;               // by level
+    qv_math::Curve time_between_waves;              // s, by the seconds of the attack
     std::optional<qv_math::Curve> radius_by_speed;  // a factor, by speed: 1 stands for 200 mph
 
     std::optional<float> waves_per_level;  // without a value, waves raise no level
@@ -41,8 +41,8 @@ struct Cfg {
     float catch_up_time;                             // s
     float max_speed;                                 // m/s
 
-    float first_attack_time;   // s
-    float pause_after_respot;  // s
+    float first_attack_time;             // s
+    float pause_after_respot;            // s
     float hit_radius, minor_hit_radius;  // m, of missiles aimed at the player and ahead of him
     float fuse_time;                     // s
     float reaction_time;                 // s, from the warning to the first missile
@@ -106,8 +106,8 @@ private:
 
     struct Wave {
         std::uint32_t to_launch;
-        float countdown;            // s, to the next missile
-        float time = 0;             // s
+        float countdown;           // s, to the next missile
+        float time = 0;            // s
         float speed_integral = 0;  // mph s
         bool hit = false;
     };
@@ -134,7 +134,7 @@ private:
     PlaceTable table_;
 
     Phase phase_ = Phase::Approach;
-    float phase_time_ = 0;           // s
+    float phase_time_ = 0;            // s
     std::optional<float> fall_time_;  // s, since the helicopter was destroyed
     std::optional<Wave> wave_;
 

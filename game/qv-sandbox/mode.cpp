@@ -82,9 +82,9 @@ Options options(const ArkSource& resident, const Career* career, const Selection
 
     // The player is alone on the road, against what others are said to have reached.
     if (race.ai) race.ai->count = 0;
-    const auto overlay = setup(resident, qv_modes::timetrial::overlay_path(
-                                             event->track, event->sub_track,
-                                             static_cast<std::uint32_t>(std::max(event->variation, 0))));
+    const auto overlay =
+        setup(resident, qv_modes::timetrial::overlay_path(event->track, event->sub_track,
+                                                          static_cast<std::uint32_t>(std::max(event->variation, 0))));
     const auto& dcb = career->profile().dcb;
     const auto difficulty = [&](float players_own) {
         return players_own + episode_modifier(resident, career->profile().episodes, selection.episode);
@@ -92,9 +92,9 @@ Options options(const ArkSource& resident, const Career* career, const Selection
     switch (rules->kind) {
         case Kind::TimeTrial:
             race.laps = rules->laps.value_or(1);
-            race.time_trial_times = overlay ? time_trial_times(*overlay, difficulty(dcb[3]),
-                                                               random_of(selection, time_trial_seed))
-                                            : std::nullopt;
+            race.time_trial_times =
+                overlay ? time_trial_times(*overlay, difficulty(dcb[3]), random_of(selection, time_trial_seed))
+                        : std::nullopt;
             return race;  // it can be driven without opponents
         case Kind::Survival:
             if (!overlay) return free_race;
@@ -121,8 +121,7 @@ float episode_modifier(const ArkSource& resident, std::span<const qv_career::pro
                        std::size_t episode) {
     constexpr std::size_t episode_count = qv_career::profile::episode_count;
     const auto file = archives::entry(resident, "ui/logic/seasondcbinfo.params").value_or(archives::Bytes{});
-    const auto values =
-        qv_career::data::DcbInfo::parse(qv_base::repair_utf8(qv_base::text_of(file))).per_episode;
+    const auto values = qv_career::data::DcbInfo::parse(qv_base::repair_utf8(qv_base::text_of(file))).per_episode;
     std::size_t index = episode;
     if (episode < progress.size()) {
         const std::int32_t play_order = progress[episode].play_order;

@@ -28,6 +28,14 @@ struct AiOptions {
 // nothing.
 using PlaceTable = std::array<float, 8>;
 
+// Which power plays have left their remains in the level, as if they had been set off in an earlier race.
+struct RestFilter {
+    std::string name;                // a part of their names, in any case; empty: all of them
+    bool frees_racing_line = false;  // takes what lies in its gaps away again
+
+    bool operator==(const RestFilter&) const = default;
+};
+
 // What to race.
 struct Options {
     static constexpr std::uint32_t no_lap_limit = 0xFFFFFFFF;
@@ -39,10 +47,11 @@ struct Options {
     std::optional<std::string> mode;       // an event's game mode, by its name in the season; none: a plain race
     std::optional<float> region;           // m: the level is built only so far around the start place, on every axis
     std::optional<AiOptions> ai;
+    std::optional<RestFilter> rest;
     std::uint64_t slot = 1;  // on the start grid, from 1
 
-    // Of the event, by its mode: a time trial's times in s, the scores of a survival, the scores of an air strike or the
-    // times of an air revenge.
+    // Of the event, by its mode: a time trial's times in s, the scores of a survival, the scores of an air strike or
+    // the times of an air revenge.
     std::optional<PlaceTable> time_trial_times, survival_places, heli_table;
 
     char32_t subtrack = U'a';

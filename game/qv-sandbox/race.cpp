@@ -58,11 +58,7 @@ std::expected<Track, std::string> Track::load(const Archives& archives, std::str
 
 Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<const float> link_origins,
              const qv_level::track::Lip& roads)
-    : line_{line.position,
-            line.normal,
-            {line.axes[0], line.axes[1]},
-            {line.size.y, line.size.z}},
-      length_(length) {
+    : line_{line.position, line.normal, {line.axes[0], line.axes[1]}, {line.size.y, line.size.z}}, length_(length) {
     float start = 0;  // of the lap, on the scale of the link origins
     if (line.link < link_origins.size()) {
         start = link_origins[line.link];
@@ -89,8 +85,8 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
     if (points_.empty()) return;
 
     // Along the lap, as far as the distances grow.
-    std::size_t point = static_cast<std::size_t>(std::ranges::min_element(points_, {}, &TrackPoint::distance) -
-                                                 points_.begin());
+    std::size_t point =
+        static_cast<std::size_t>(std::ranges::min_element(points_, {}, &TrackPoint::distance) - points_.begin());
     do {
         route_.push_back(points_[point]);
         point = point_of_node[next_node(node_of_point[point])];
@@ -142,7 +138,7 @@ bool Race::run_clock() {
 
 // Looks at the points around the last place first: where roads cross, another one may be nearer.
 void Race::find_nearest(const Track& track, const V3& position) {
-    constexpr float window = 250;  // m along the lap, to either side
+    constexpr float window = 250;   // m along the lap, to either side
     constexpr float on_track = 60;  // m
     const std::vector<TrackPoint>& points = track.points();
     const auto search = [&](auto admits) {
@@ -202,6 +198,11 @@ float Race::score(const Track& track) const {
     return along < length / 4 ? score + length : score;
 }
 
+std::uint32_t Race::place(const Track& track, std::span<const float> others) const {
+    const float own = score(track);
+    return 1 + static_cast<std::uint32_t>(std::ranges::count_if(others, [&](float other) { return other > own; }));
+}
+
 float Race::race_time() const {
     return static_cast<float>(ticks) / ticks_per_second;
 }
@@ -229,9 +230,10 @@ std::string Hud::line() const {
         return fmt::format("{}:{:06.3f}", qv_base::to_int<std::uint32_t>(std::floor(seconds / 60)),
                            std::fmod(seconds, 60.0f));
     };
+    const std::string of_laps = laps == Options::no_lap_limit ? "" : fmt::format("/{}", laps);
     const std::string lead = countdown ? fmt::format("{}", *countdown)
                              : go      ? "GO"
-                                       : fmt::format("lap {}/{} {}", lap, laps, time(lap_time));
+                                       : fmt::format("lap {}{} {}", lap, of_laps, time(lap_time));
     return fmt::format("{} | pos {}/{} | race {} | best {}{}", lead, place, racers, time(race_time),
                        best_lap ? time(*best_lap) : "-", finished ? " | finished" : "");
 }

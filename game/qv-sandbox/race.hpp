@@ -46,7 +46,7 @@ public:
     };
     LineSide line_side(const V3& position) const;
 
-    float length() const { return length_; }                        // m, of a lap
+    float length() const { return length_; }                           // m, of a lap
     const std::vector<TrackPoint>& points() const { return points_; }  // of all roads, shortcuts too
     const std::vector<TrackPoint>& route() const { return route_; }    // one way round, in driving order
 
@@ -65,10 +65,10 @@ private:
 
 // What a driver is told of the race.
 struct Hud {
-    std::optional<std::uint32_t> countdown;    // 3, 2, 1
-    std::optional<float> last_lap, best_lap;   // s
-    std::uint32_t lap = 1, laps = 1;           // the current one, and how many there are
-    float lap_time = 0, race_time = 0;         // s
+    std::optional<std::uint32_t> countdown;   // 3, 2, 1
+    std::optional<float> last_lap, best_lap;  // s
+    std::uint32_t lap = 1, laps = 1;          // the current one, and how many there are
+    float lap_time = 0, race_time = 0;        // s
     std::uint32_t place = 1, racers = 1;
     bool go = false;
     bool finished = false;
@@ -108,6 +108,9 @@ struct Race {
     // The metres raced since the start line, which order the racers; negative before it is passed for the first time.
     // It counts laps, and right at the line, too, where `progress` and the crossing may disagree about the lap.
     float score(const Track& track) const;
+
+    // Among others with these scores; ties go to this racer. 1 is the leader's place.
+    std::uint32_t place(const Track& track, std::span<const float> others) const;
 
     float race_time() const;  // s
     Hud hud(std::uint32_t others, std::uint32_t place) const;

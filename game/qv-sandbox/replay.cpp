@@ -74,7 +74,8 @@ std::string row(std::uint64_t tick, const TickReport& report, const CarControls&
     const auto& [x, y, z] = report.origin;
     const auto& [qx, qy, qz, qw] = report.orientation;
     return fmt::format(
-        "{}\t{:.5f}\t{:.5f}\t{:.5f}\t{:.6f}\t{:.6f}\t{:.6f}\t{:.6f}\t{:.3f}\t{:.3f}\t{}\t{:.5f}\t{:.2f}\t{:.2f}\t{:.2f}\n",
+        "{}\t{:.5f}\t{:.5f}\t{:.5f}\t{:.6f}\t{:.6f}\t{:.6f}\t{:.6f}\t{:.3f}\t{:.3f}\t{}\t{:.5f}\t{:.2f}\t{:.2f}\t{:.2f}"
+        "\n",
         tick, x, y, z, qx, qy, qz, qw, report.car.mph, report.car.forward_mph, report.car.grounded_wheels,
         report.car.steering_angle, controls.steer, controls.throttle, controls.brake);
 }

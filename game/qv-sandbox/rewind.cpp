@@ -44,7 +44,7 @@ CarRewind::CarRewind() : history_(std::make_shared<History>()) {
 }
 
 bool CarRewind::request() {
-    constexpr float duration = -3;               // s, from now
+    constexpr float duration = -3;                 // s, from now
     constexpr std::uint32_t longest_rewind = 180;  // ticks
     if (manager_.is_playing()) return false;
     const auto now = static_cast<std::int32_t>(manager_.frames_counted());

@@ -7,6 +7,7 @@
 #include "qv-base/text.hpp"
 #include "qv-driving/orientation.hpp"
 #include "qv-modes/timetrial.hpp"
+#include "qv-sandbox/rest.hpp"
 #include "qv-system/system.hpp"
 
 namespace qv_sandbox {
@@ -48,6 +49,11 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     if (!level) return std::unexpected(level.error());
 
     Sim sim(std::move(*level), std::move(*spec), moved_ahead(*place));
+    if (options.rest) {
+        auto remains = rest::bind(sim.level.world, archives, options, *options.rest);
+        if (!remains) return std::unexpected(remains.error());
+        sim.rest = std::move(*remains);
+    }
     std::optional<AiOptions> opponents = options.ai;
     if (opponents) opponents->count = std::min<std::uint64_t>(opponents->count, grid->size() - 1);
     sim.build_mode(archives, options, opponents);
@@ -58,9 +64,8 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     sim.track = std::move(*track);
     const bool ends_by_mode = sim.elimination || sim.survival || sim.heli;
     const std::uint32_t laps = ends_by_mode ? Options::no_lap_limit : options.laps;
-    sim.race = Race{.laps = laps,
-                    .flying = options.flying_start,
-                    .wait = options.flying_start ? Race::flying_start_ticks : 0};
+    sim.race =
+        Race{.laps = laps, .flying = options.flying_start, .wait = options.flying_start ? Race::flying_start_ticks : 0};
     if (opponents) {
         auto ai = Ai::create(archives, *opponents, {options.level, options.subtrack, options.slot},
                              {options.car, sim.car.spec()}, laps, *sim.track, sim.level.world);

@@ -12,6 +12,7 @@
 #include "qv-driving/level.hpp"
 #include "qv-math/matrix.hpp"
 #include "qv-modes/session.hpp"
+#include "qv-powerplay/rest.hpp"
 #include "qv-sandbox/ai.hpp"
 #include "qv-sandbox/heli.hpp"
 #include "qv-sandbox/loading.hpp"
@@ -37,6 +38,7 @@ struct TickReport {
     qv_math::Quat orientation;
     bool respawned = false;  // it was put elsewhere: nothing may be drawn on the way
     bool rewinding = false;  // it was led back along its past
+    CarControls controls;    // what it was driven with, by whoever drove
 };
 
 // A race without anything to see or hear: the world, the cars in it, and the rules. It advances in ticks of 1/60 s, and
@@ -55,21 +57,22 @@ public:
     bool respot_on_route(float distance, float speed);
 
     std::uint64_t ticks() const { return ticks_; }
-    float player_score() const;                        // m raced, 0 without a race
-    std::vector<qv_math::M4> truck_poses() const;      // of the convoy, or of the helicopter
-    std::optional<Hud> hud() const;                    // nothing in a free drive
+    float player_score() const;                                 // m raced, 0 without a race
+    std::vector<qv_math::M4> truck_poses() const;               // of the convoy, or of the helicopter
+    std::optional<Hud> hud() const;                             // nothing in a free drive
     std::optional<qv_career::career::Outcome> outcome() const;  // once the race is over
 
     // The race's parts, for those who draw it, sound it or act in it between two ticks.
-    qv_driving::Level level;  // the world and what it is made of
-    qv_driving::Car car;      // the player's
-    StartPlace start;         // where it began
+    qv_driving::Level level;     // the world and what it is made of
+    qv_driving::Car car;         // the player's
+    StartPlace start;            // where it began
     std::optional<Track> track;  // with `race`: not in a free drive
     std::optional<Race> race;    // the player's
     std::optional<Ai> ai;        // the computer's drivers and their cars
     std::optional<qv_modes::session::Session> elimination;
     std::optional<survival::Run> survival;
     std::optional<heli::Run> heli;
+    std::optional<qv_powerplay::Rest> rest;  // of earlier power plays
     std::vector<std::string_view> sounds;  // to be played; whoever plays them empties the list
 
 private:
@@ -109,8 +112,8 @@ private:
     std::optional<PlaceTable> time_trial_times_;
     bool player_out_ = false;  // his race is over, though others may go on
 
-    // Of the current tick.
-    bool respawned_ = false, rewinding_ = false;
+    bool respawned_ = false;  // since the last report
+    bool rewinding_ = false;  // in this tick
 };
 
 }  // namespace qv_sandbox

@@ -11,17 +11,19 @@ namespace qv_sandbox {
 constexpr float tick_time = qv_physics::World::dt;
 
 TickReport Sim::tick_with(const CarControls& controls, const Buttons& buttons) {
-    respawned_ = rewinding_ = false;
+    rewinding_ = false;
     press(buttons);
     unstick();
-    advance_world(choose_controls(controls));
+    const CarControls chosen = choose_controls(controls);
+    advance_world(chosen);
     ++ticks_;
     if (race && track) advance_race();
     return {.car = car_status_,
             .origin = car.origin(level.world),
             .orientation = level.world.body(car.body()).transform.q,
-            .respawned = respawned_,
-            .rewinding = rewinding_};
+            .respawned = std::exchange(respawned_, false),
+            .rewinding = rewinding_,
+            .controls = chosen};
 }
 
 void Sim::press(const Buttons& buttons) {

@@ -53,15 +53,14 @@ void Run::update(const TickInput& player) {
 void Run::create_rules(const TickInput& player) {
     std::vector<float> distances;
     for (int i = 0; i < 8; ++i) {
-        const auto distance =
-            mode_.num("Nemesis/Demolition", std::to_string(i) + " Initial distance from racing line");
+        const auto distance = mode_.num("Nemesis/Demolition", std::to_string(i) + " Initial distance from racing line");
         if (distance) distances.push_back(*distance);
     }
     rules_ = qv_modes::run::Survival::create(mode_, trucks_, player.loop_length, player.race_distance, distances);
 }
 
 std::optional<Respot> Run::behind_next_truck() const {
-    constexpr float gap = 80;                  // m
+    constexpr float gap = 80;  // m
     constexpr float mps_per_mph = 0.44694445f;
     const qv_modes::convoy::Convoy& convoy = rules_->convoy;
     if (convoy.trucks.empty()) return {};

@@ -35,8 +35,9 @@ qv_physics::BodyDesc describe(const CarSpec& spec, const V3& origin, const Quat&
         .motion = qv_physics::MotionType::Dynamic,
         .mass = spec.mass,
         .inertia_override = spec.inertia,
-        .friction = 1,
-        .restitution = 1,
+        // As cars rub and bounce against each other. What else they meet has its own values, and a say of its own.
+        .friction = spec.settings->chassis.car_car_friction,
+        .restitution = spec.settings->chassis.car_car_restitution,
         .linear_damping = spec.settings->chassis.linear_damping,
         .angular_damping = spec.settings->chassis.angular_damping,
         .filter_info = layer::car,
@@ -213,7 +214,7 @@ void Car::enable_crash(std::shared_ptr<const qv_vehicle::CrashConfig> config) {
 void Car::enable_contacts(World& world) {
     record_ = std::make_shared<ChassisRecord>();
     tell_listener(world);
-    world.set_listener(std::make_unique<ChassisListener>(record_, body_));
+    world.add_listener(std::make_unique<ChassisListener>(record_, body_));
 }
 
 void Car::tell_listener(const World& world) {

@@ -59,7 +59,7 @@ public:
 
     void enable_crash(std::shared_ptr<const qv_vehicle::CrashConfig> config);
 
-    // Lets the car answer its contacts itself. It becomes the world's only listener.
+    // Lets the car answer its contacts itself. To be called once.
     void enable_contacts(qv_physics::World& world);
     std::vector<SparkRecord> take_sparks();
 

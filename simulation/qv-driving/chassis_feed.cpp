@@ -24,7 +24,7 @@ void ChassisListener::contact_added(qv_physics::ContactEvent& contact) {
     const qv_math::V3 normal = car_is_a ? -contact.normal : contact.normal;
     const PairClass pair = contact.pair_class;
 
-    const auto verdict = hull_response::filter(record_->car, pair, contact.position, normal);
+    const auto verdict = hull_response::filter(record_->car, pair, contact.position, normal, contact.touching);
     if (verdict == hull_response::Verdict::RefuseWhilePushed) ++record_->pushed_contacts;
     if (verdict != hull_response::Verdict::Keep) {
         contact.disabled = true;

@@ -12,10 +12,10 @@ std::optional<CrashText> CrashText::parse(std::string_view text) {
 
     CrashText result;
     for (const auto& entry : params.entries) {
-        if (!entry.dir.starts_with(folder)) continue;
+        if (!entry.dir.view().starts_with(folder)) continue;
         const auto number = qv_assets::params::number(entry.value);
         if (!number) return {};
-        result.values_[{entry.dir.substr(folder.size()), entry.name}] = *number;
+        result.values_[{std::string(entry.dir.view().substr(folder.size())), entry.name}] = *number;
     }
     return result;
 }

@@ -43,6 +43,7 @@ void add_prop(Level& level, PropBody prop) {
         .restitution = prop.restitution,
         .angular_damping = angular_damping,
         .filter_info = is_dynamic ? layer::loose_prop : layer::environment,
+        .ccd = is_dynamic,  // a thin one that comes down spinning would sink through the ground
     }));
 }
 

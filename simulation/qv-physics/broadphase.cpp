@@ -90,21 +90,28 @@ void Broadphase::move(int axis, std::uint32_t id, bool is_max, float value) {
     while (place > 0 && sorts_before(moved, line[place - 1])) {
         const Endpoint neighbour = line[place - 1];
         ends.put(place--, neighbour);
-        crossed(id, neighbour.id);
+        crossed(axis, id, neighbour.id);
     }
     while (place + 1 < line.size() && sorts_before(line[place + 1], moved)) {
         const Endpoint neighbour = line[place + 1];
         ends.put(place++, neighbour);
-        crossed(id, neighbour.id);
+        crossed(axis, id, neighbour.id);
     }
     ends.put(place, moved);
 }
 
-// Two ends have changed places on one axis: looks at the boxes again, on all three.
-void Broadphase::crossed(std::uint32_t a, std::uint32_t b) {
+// Two ends have changed places on one axis: looks at the boxes again, on all three. Where the other two keep the boxes
+// apart nothing has changed. That is nearly always so: a car that jumps passes all that lies on a level ground at once.
+void Broadphase::crossed(int axis, std::uint32_t a, std::uint32_t b) {
     if (a == b) return;
+    const Aabb &box_a = *boxes_[a], &box_b = *boxes_[b];
+    const auto meet_on = [&](int other) {
+        return box_a.min.get(other) <= box_b.max.get(other) && box_a.max.get(other) >= box_b.min.get(other);
+    };
+    if (!meet_on((axis + 1) % 3) || !meet_on((axis + 2) % 3)) return;
+
     const BodyPair pair = pair_of(a, b);
-    const bool overlap = boxes_[a]->overlaps(*boxes_[b]);
+    const bool overlap = meet_on(axis);
     const auto place = std::ranges::lower_bound(pairs_, pair);
     const bool held = place != pairs_.end() && *place == pair;
     if (overlap && !held) {

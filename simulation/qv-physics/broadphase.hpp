@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "qv-physics/math.hpp"
+#include "qv-physics/roomy.hpp"
 
 namespace qv_physics {
 
@@ -31,7 +32,7 @@ public:
     const std::vector<BodyPair>& pairs() const { return pairs_; }  // in order
     bool holds(const BodyPair& pair) const;
 
-    std::vector<BodyPair> added, removed;  // in the order of the events
+    std::vector<BodyPair> added = roomy<BodyPair>(64), removed = roomy<BodyPair>(64);  // in the order of the events
 
 private:
     // The lower or upper end of a box on one axis.
@@ -51,13 +52,13 @@ private:
 
     static bool sorts_before(const Endpoint& a, const Endpoint& b);
     void move(int axis, std::uint32_t id, bool is_max, float value);
-    void crossed(std::uint32_t a, std::uint32_t b);
+    void crossed(int axis, std::uint32_t a, std::uint32_t b);
 
     std::array<Axis, 3> axes_;
     std::size_t sorted_ = 0;  // end points on each axis that are in order; the rest was added since the last update
     std::vector<Endpoint> newest_;
     std::vector<std::optional<Aabb>> boxes_;  // by id
-    std::vector<BodyPair> pairs_;
+    std::vector<BodyPair> pairs_ = roomy<BodyPair>(64);
 };
 
 }  // namespace qv_physics

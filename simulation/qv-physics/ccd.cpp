@@ -89,7 +89,9 @@ std::optional<Impact> impact_on_mesh(const MovingBox& box, const Core& core, con
     std::optional<Impact> first;
     for (const PlacedTriangle& triangle : patch.triangles()) {
         const auto impact = impact_on_solid(box, core, motion, gjk::Solid::triangle(triangle.corners), {});
-        if (impact && !patch.find_cover(triangle, impact->point, -impact->normal)) keep_earlier(first, impact);
+        if (impact && !patch.find_cover(triangle, impact->point, -impact->normal, box.placement.p)) {
+            keep_earlier(first, impact);
+        }
     }
     return first;
 }

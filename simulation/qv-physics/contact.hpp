@@ -2,12 +2,15 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 #include "qv-physics/body.hpp"
 #include "qv-physics/layers.hpp"
 #include "qv-physics/math.hpp"
+#include "qv-physics/roomy.hpp"
 
 namespace qv_physics {
 
@@ -43,8 +46,9 @@ struct MassScales {
 
 // The working lists of Manifold::update, kept by the caller so that an update allocates nothing.
 struct ManifoldChanges {
-    std::vector<ContactPoint> kept;
-    std::vector<ContactPoint> removed;  // after an update: the points whose end listeners must hear of
+    std::vector<ContactPoint> kept = roomy<ContactPoint>(64);
+    std::vector<ContactPoint> removed =
+        roomy<ContactPoint>(64);  // after an update: the points whose end listeners must hear of
 };
 
 // The contact state of one pair of bodies: at most four points, none while the two do not touch.
@@ -86,15 +90,39 @@ struct ContactEvent {
     MotionType motion_a = MotionType::Fixed, motion_b = MotionType::Fixed;
     PairClass pair_class{};
     bool disabled = false;  // contact_added may set it: the point then does nothing
+
+    // Everywhere the two bodies touch now. Only contact_added is told, and only for as long as it runs.
+    std::span<const WorldPoint> touching = {};
 };
 
-// Called from inside World::step; it must not call back into the world.
+// Called from inside World::step. It may ask the world, but a listener that changes it ends the program.
 class ContactListener {
 public:
     virtual ~ContactListener() = default;
     virtual void contact_added(ContactEvent& event) = 0;
     virtual void contact_confirmed(const ContactEvent&) {}  // a solved point that carries a load
     virtual void contact_removed(const ContactEvent&) {}
+};
+
+// Passes everything on to several listeners, in the order in which they came. What one of them changes about a contact
+// the next ones see.
+class ContactListeners final : public ContactListener {
+public:
+    void add(std::unique_ptr<ContactListener> listener) { listeners_.push_back(std::move(listener)); }
+    bool empty() const { return listeners_.empty(); }
+
+    void contact_added(ContactEvent& event) override {
+        for (const auto& listener : listeners_) listener->contact_added(event);
+    }
+    void contact_confirmed(const ContactEvent& event) override {
+        for (const auto& listener : listeners_) listener->contact_confirmed(event);
+    }
+    void contact_removed(const ContactEvent& event) override {
+        for (const auto& listener : listeners_) listener->contact_removed(event);
+    }
+
+private:
+    std::vector<std::unique_ptr<ContactListener>> listeners_;
 };
 
 namespace contact {

@@ -13,6 +13,15 @@ float parting_speed(const Body& a, const Body& b, const V3& arm_a, const V3& arm
     return dot(normal, velocity_b - velocity_a);
 }
 
+// The part of that speed which gravity has added in this very step. It belongs to no blow: counted in, a ball would
+// come back faster than it arrived, and never stop.
+float fallen_speed(const Body& a, const Body& b, const V3& normal, const Settings& settings) {
+    const auto fall = [&](const Body& body) {
+        return body.motion == MotionType::Dynamic ? body.fall_acceleration(settings.gravity) : V3{};
+    };
+    return dot(normal, fall(b) - fall(a)) * settings.dt;
+}
+
 // Pushes penetrating bodies apart, and lets separate ones come as close as they are within the step.
 float target_speed(float separation, const Settings& settings) {
     if (separation > 0) return -separation / settings.dt;
@@ -49,9 +58,12 @@ void fill(const Manifold& manifold, BodyId id_a, const Body& a, BodyId id_b, con
         row.softness = settings.softness;
         const float speed = parting_speed(a, b, arm_a, arm_b, normal);
         const bool arrives = -speed * settings.dt >= separation;
-        if (point.restitution > 0 && speed < -settings.bounce_speed && arrives) {
-            row.rhs = std::max(-point.restitution * speed, row.rhs);
-            row.softness = 0;
+        if (point.restitution > 0 && arrives) {
+            const float blow = fallen_speed(a, b, normal, settings) - speed;
+            if (blow > settings.bounce_speed) {
+                row.rhs = std::max(point.restitution * blow, row.rhs);
+                row.softness = 0;
+            }
         }
 
         positions[count++] = position;

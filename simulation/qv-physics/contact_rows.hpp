@@ -15,6 +15,7 @@ struct Settings {
     float softness = 0;        // of contacts that do not bounce
     float max_push_speed = 0;  // m/s
     float bounce_speed = 0;    // m/s of approach from which contacts bounce
+    V3 gravity;                // m/s2, which the bodies' velocities have in them already for this step
 };
 
 // Fills the rows of one pair that touches: one along the normal of each enabled point, and three of friction, which

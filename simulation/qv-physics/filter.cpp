@@ -18,12 +18,16 @@ constexpr std::uint32_t group(std::uint32_t word) {
 }  // namespace
 
 CollisionFilter CollisionFilter::shipped() {
-    return {{
+    CollisionFilter filter{{
         0xffffffff, 0x00000001, 0xd32b8ae5, 0x09083e01, 0xa0000051, 0x00030085, 0x810b3295, 0x100a02e5,  // 0 to 7
         0x00080201, 0x37e3c3cd, 0x16208009, 0x1720800d, 0x04000049, 0x04000049, 0x010a0201, 0x132b8e05,  // 8 to 15
         0x81088265, 0x33e8c2e5, 0x00000001, 0x37e3c1cd, 0x00000001, 0x132a8e05, 0x890a0201, 0x010a0201,  // 16 to 23
         0x37ebca4d, 0x132a8e05, 0x11083e01, 0x20400009, 0x172a8e85, 0x090a0211, 0x00000005, 0x00410055,  // 24 to 31
     }};
+    // The game's own table lets cars drive through each other and through everything that lies about.
+    filter.enable_pair(layer::car, layer::car);
+    filter.enable_pair(layer::car, layer::loose_prop);
+    return filter;
 }
 
 void CollisionFilter::enable_pair(std::uint32_t a, std::uint32_t b) {

@@ -16,7 +16,7 @@ struct CollisionFilter {
     // A mesh body with this word leaves the decision to the word of the triangle that is touched.
     static constexpr std::uint32_t mesh_decides = layer::environment;
 
-    static CollisionFilter shipped();
+    static CollisionFilter shipped();  // the game's
 
     void enable_pair(std::uint32_t a, std::uint32_t b);
     void disable_pair(std::uint32_t a, std::uint32_t b);

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "qv-base/fatal.hpp"
+#include "qv-physics/roomy.hpp"
 
 // The method (GJK, and EPA for the depth): all differences a - b between a point of A and a point of B form a convex
 // set. Its distance from the origin is the distance of the two cores. `find_nearest` walks towards the origin with
@@ -299,9 +300,9 @@ Depth find_depth(const Cores& cores, Simplex simplex) {
     const Simplex touching_point = simplex;
     if (const auto normal = find_flat_normal(cores, simplex)) return {touching_point, *normal, 0};
 
-    thread_local std::vector<Vertex> vertices;
-    thread_local std::vector<Facet> facets;
-    thread_local std::vector<std::array<int, 2>> rim;
+    thread_local std::vector<Vertex> vertices = roomy<Vertex>(128);
+    thread_local std::vector<Facet> facets = roomy<Facet>(256);
+    thread_local std::vector<std::array<int, 2>> rim = roomy<std::array<int, 2>>(128);
     vertices.assign(simplex.vertices.begin(), simplex.vertices.end());
     facets.clear();
     Vec inside;

@@ -18,6 +18,7 @@ PairClass pair_class(std::uint32_t layer_a, std::uint32_t layer_b) {
         {layer::loose_prop, layer::environment, PropAndEnvironment},
         {layer::loose_prop, layer::keyframed, PropAndKeyframed},
         {layer::loose_prop, layer::custom, PropAndCustom},
+        {layer::car, layer::car, Vehicles},
         {layer::car, layer::environment, VehicleAndEnvironment},
         {layer::car, layer::keyframed, VehicleAndKeyframed},
         {layer::car, layer::custom, VehicleAndCustom},

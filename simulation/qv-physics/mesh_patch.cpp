@@ -1,6 +1,22 @@
 #include "qv-physics/mesh_patch.hpp"
 
+#include <algorithm>
+
 namespace qv_physics {
+
+namespace {
+
+constexpr float step = 0.05f;  // m: farther than the point of contact may be off
+
+// Whether the triangle rises steeply from the floor on that side of it on which the body is.
+bool stands_on(const PlacedTriangle& triangle, const PlacedTriangle& floor, const V3& body) {
+    if (triangle.is_one_surface_with(floor)) return false;
+    const V3& foot = floor.corners[0];
+    const V3 up = dot(body - foot, floor.normal) < 0 ? -floor.normal : floor.normal;
+    return std::ranges::any_of(triangle.corners, [&](const V3& corner) { return dot(corner - foot, up) > step; });
+}
+
+}  // namespace
 
 bool PlacedTriangle::is_straight_below(const V3& point) const {
     constexpr float rounding = 0.001f;  // m
@@ -24,16 +40,16 @@ void MeshPatch::fill(const Mesh& mesh, const Tf& placement, const Aabb& region, 
     }
 }
 
-const PlacedTriangle* MeshPatch::find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards) const {
+const PlacedTriangle* MeshPatch::find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards,
+                                            const V3& body) const {
     if (touched.is_touched_flat(outwards)) return nullptr;
     const V3 on_edge = point - touched.normal * dot(point - touched.corners[0], touched.normal);
     for (const PlacedTriangle& other : triangles_) {
         constexpr float same_plane = 0.005f;  // m
-        constexpr float step = 0.05f;         // m: farther than the point of contact may be off
         const bool starts_here = std::abs(dot(on_edge - other.corners[0], other.normal)) < same_plane;
         if (!starts_here || other.is_touched_flat(outwards)) continue;
         const V3 uphill = direction_or(outwards - other.normal * dot(outwards, other.normal), {});
-        if (other.is_straight_below(on_edge + uphill * step)) return &other;
+        if (other.is_straight_below(on_edge + uphill * step) && !stands_on(touched, other, body)) return &other;
     }
     return nullptr;
 }

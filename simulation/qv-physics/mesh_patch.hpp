@@ -8,6 +8,7 @@
 
 #include "qv-physics/filter.hpp"
 #include "qv-physics/math.hpp"
+#include "qv-physics/roomy.hpp"
 #include "qv-physics/shape.hpp"
 
 namespace qv_physics {
@@ -25,11 +26,13 @@ struct PlacedTriangle {
         return std::abs(dot(contact_normal, normal)) > cosine;
     }
 
+    // Whether the two bend into each other, as floors and walls among themselves do, and a floor and a wall do not.
+    bool is_one_surface_with(const PlacedTriangle& other) const { return std::abs(dot(normal, other.normal)) > 0.7f; }
+
     bool is_straight_below(const V3& point) const;  // or above: on either side
 };
 
-// The triangles of a mesh around a body. Kept and filled anew for each pair, it stops taking memory once its lists have
-// grown.
+// The triangles of a mesh around a body. Kept and filled anew for each pair.
 class MeshPatch {
 public:
     // Takes the triangles in the world box that the filter admits.
@@ -39,13 +42,15 @@ public:
 
     // A triangle knows nothing of its neighbours: in the middle of a floor it still offers its edges as obstacles, and
     // what slides would stumble over every seam. This tells seams from real edges. A body seems to touch `touched` at
-    // `point`, and the unit vector `outwards` points back to the body. Where another triangle goes on from that point
-    // and rises towards the body, the body would meet that one first: gives it. Null for a real edge, and for a face.
-    const PlacedTriangle* find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards) const;
+    // `point`, and the unit vector `outwards` points back to the body, whose middle is `body`. Where another triangle
+    // goes on from that point and rises towards the body, the body would meet that one first: gives it. Null for a real
+    // edge, for a face, and for a wall that stands on the other triangle: what slides on the floor does meet it.
+    const PlacedTriangle* find_cover(const PlacedTriangle& touched, const V3& point, const V3& outwards,
+                                     const V3& body) const;
 
 private:
-    std::vector<std::uint32_t> keys_;
-    std::vector<PlacedTriangle> triangles_;
+    std::vector<std::uint32_t> keys_ = roomy<std::uint32_t>(512);
+    std::vector<PlacedTriangle> triangles_ = roomy<PlacedTriangle>(512);
 };
 
 }  // namespace qv_physics

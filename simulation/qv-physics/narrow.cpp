@@ -15,6 +15,14 @@ namespace qv_physics::narrow {
 
 namespace {
 
+// What is looked for, and where it goes.
+struct Search {
+    float margin = 0;
+    const TriangleFilter& filter;
+    std::span<const V3> known;
+    std::vector<RawContact>& contacts;
+};
+
 bool is_polytope(const Shape& shape) {
     return shape.kind() == ShapeKind::Box || shape.kind() == ShapeKind::Convex;
 }
@@ -150,10 +158,27 @@ void merge_duplicates(std::vector<RawContact>& contacts, std::size_t first) {
     contacts.resize(kept_end);
 }
 
+// The floor and the walls of a mesh each keep four contacts.
+void reduce_each_side(std::vector<RawContact>& contacts, std::size_t first, std::span<const V3> known) {
+    thread_local std::vector<RawContact> rest = roomy<RawContact>(64);
+    rest.assign(contacts.begin() + static_cast<std::ptrdiff_t>(first), contacts.end());
+    contacts.resize(first);
+    while (!rest.empty()) {
+        const std::size_t start = contacts.size();
+        const V3 direction = rest.front().normal;
+        std::erase_if(rest, [&](const RawContact& contact) {
+            if (!is_same_side(contact.normal, direction)) return false;
+            contacts.push_back(contact);
+            return true;
+        });
+        reduce(contacts, start, known);
+    }
+}
+
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
 void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
-                 const Tf& mesh_placement, float margin, const TriangleFilter& filter,
-                 std::vector<RawContact>& contacts) {
+                 const Tf& mesh_placement, const Search& search) {
+    const auto& [margin, filter, known, contacts] = search;
     thread_local MeshPatch patch;
     patch.fill(mesh, mesh_placement, convex.aabb(placement).widened(margin), filter);
     if (patch.triangles().empty()) return;
@@ -176,7 +201,7 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
     for (const PlacedTriangle& triangle : patch.triangles()) {
         const auto find_cover = [&](const RawContact& contact) {
             const V3 on_mesh = contact.position + contact.normal * (contact.separation * 0.5f);
-            return patch.find_cover(triangle, on_mesh, -contact.normal);
+            return patch.find_cover(triangle, on_mesh, -contact.normal, body.centre);
         };
         const PlacedTriangle* cover = nullptr;
         bool lies_on_it = false;
@@ -201,13 +226,13 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
         // A thin corner or a capsule that went through a surface at a seam is out of each triangle sooner sideways. It
         // still has to go back the way it came. And a capsule that comes down on one end needs to feel the other end
         // coming, or the two take turns in going deeper.
-        const bool is_one_surface = cover && std::abs(dot(cover->normal, triangle.normal)) > 0.7f;
+        const bool is_one_surface = cover && cover->is_one_surface_with(triangle);
         if (is_one_surface || lies_on_it) {
             push_points(body, has_corners ? 0 : solid.rounding, key, triangle, has_corners ? 0 : margin, contacts);
         }
     }
     merge_duplicates(contacts, first);
-    reduce(contacts, first);
+    reduce_each_side(contacts, first, known);
 }
 
 // A round shape, as A, against anything convex.
@@ -243,22 +268,20 @@ void swap_sides(std::vector<RawContact>& contacts, std::size_t first) {
 }
 
 void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
-                    const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
-                    float margin, const TriangleFilter& filter, std::vector<RawContact>& contacts) {
+                    const Shape& b, const Tf& placement_b, std::uint32_t key_b, const Search& search) {
+    const auto& [margin, filter, known, contacts] = search;
     const auto child_key = [](std::uint32_t outer_key, std::uint32_t index) { return outer_key ? outer_key : index; };
     if (const auto* children = std::get_if<Compound>(&a.form)) {
         for (std::uint32_t i = 0; i < children->size(); ++i) {
             const auto& [shape, placement] = (*children)[i];
-            collide_placed(shape, placement_a.mul(placement), child_key(key_a, i), b, placement_b, key_b, margin,
-                           filter, contacts);
+            collide_placed(shape, placement_a.mul(placement), child_key(key_a, i), b, placement_b, key_b, search);
         }
         return;
     }
     if (const auto* children = std::get_if<Compound>(&b.form)) {
         for (std::uint32_t i = 0; i < children->size(); ++i) {
             const auto& [shape, placement] = (*children)[i];
-            collide_placed(a, placement_a, key_a, shape, placement_b.mul(placement), child_key(key_b, i), margin,
-                           filter, contacts);
+            collide_placed(a, placement_a, key_a, shape, placement_b.mul(placement), child_key(key_b, i), search);
         }
         return;
     }
@@ -267,12 +290,12 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
     const auto* mesh_b = std::get_if<SharedMesh>(&b.form);
     if (mesh_a && mesh_b) return;
     if (mesh_b) {
-        mesh_convex(a, placement_a, key_a, **mesh_b, placement_b, margin, filter, contacts);
+        mesh_convex(a, placement_a, key_a, **mesh_b, placement_b, search);
         return;
     }
     if (mesh_a) {
         const std::size_t first = contacts.size();
-        mesh_convex(b, placement_b, key_b, **mesh_a, placement_a, margin, filter, contacts);
+        mesh_convex(b, placement_b, key_b, **mesh_a, placement_a, search);
         swap_sides(contacts, first);
         return;
     }
@@ -287,7 +310,7 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
         place(b, placement_b, placed_b);
         const std::size_t first = contacts.size();
         poly_poly(placed_a, key_a, placed_b, key_b, margin, contacts);
-        reduce(contacts, first);
+        reduce(contacts, first, known);
     } else if (is_polytope(a)) {
         const std::size_t first = contacts.size();
         round_convex(b, placement_b, key_b, a, placement_a, key_a, margin, contacts);
@@ -301,29 +324,39 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
 
 void collide_keyed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
                    const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
-                   float margin, std::vector<RawContact>& contacts, const TriangleFilter& filter) {
+                   float margin, std::vector<RawContact>& contacts, const TriangleFilter& filter,
+                   std::span<const V3> known) {
     // The pair is looked at from its own middle. A kilometre from the world's origin, sums of 32-bit products are off
     // by more than the half millimetre by which a resting body sinks in.
     const V3 origin = a.kind() == ShapeKind::Mesh ? placement_b.p : placement_a.p;
     const std::size_t first = contacts.size();
+    thread_local std::vector<V3> near = roomy<V3>(64);
+    near.clear();
+    for (const V3& place : known) near.push_back(place - origin);
     collide_placed(a, {placement_a.q, placement_a.p - origin}, key_a, b, {placement_b.q, placement_b.p - origin}, key_b,
-                   margin, filter, contacts);
+                   {margin, filter, near, contacts});
     for (RawContact& contact : std::span(contacts).subspan(first)) contact.position += origin;
 }
 
 void collide(const Shape& a, const Tf& placement_a, const Shape& b, const Tf& placement_b, float margin,
-             std::vector<RawContact>& contacts, const TriangleFilter& filter) {
-    collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts, filter);
+             std::vector<RawContact>& contacts, const TriangleFilter& filter, std::span<const V3> known) {
+    collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts, filter, known);
 }
 
-void reduce(std::vector<RawContact>& contacts, std::size_t first) {
+void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<const V3> known) {
     const auto all = std::span(contacts).subspan(first);
     if (all.size() <= 4) return;
 
-    // A resting body must keep its four points, or it would shiver from one choice to the next. So of contacts that are
-    // nearly as good, the first counts, and depth only when it differs by more than the play of a resting body.
+    // A resting body must keep its four points, or it would shiver from one choice to the next. So what it already
+    // stands on counts for more; of contacts that are nearly as good, the first counts; and depth only when it differs
+    // by more than the play of a resting body.
     const auto is_clearly_better = [](float score, float best) { return score > best * 1.01f + 1e-6f; };
     constexpr float equally_deep = 0.0005f;  // m
+    const auto is_known = [&](const RawContact& contact) {
+        constexpr float same_place = 0.02f;  // m
+        return std::ranges::any_of(
+            known, [&](const V3& place) { return length_squared(place - contact.position) < same_place * same_place; });
+    };
 
     std::array<std::size_t, 4> chosen;
     std::size_t chosen_count = 0;
@@ -332,7 +365,7 @@ void reduce(std::vector<RawContact>& contacts, std::size_t first) {
         float best_score = 0;
         for (std::size_t i = 0; i < all.size(); ++i) {
             if (std::find(chosen.begin(), chosen.begin() + chosen_count, i) != chosen.begin() + chosen_count) continue;
-            const float value = score(all[i]);
+            const float value = score(all[i]) * (is_known(all[i]) ? 1.2f : 1.0f);
             if (best == all.size() || is_clearly_better(value, best_score)) {
                 best = i;
                 best_score = value;
@@ -350,7 +383,8 @@ void reduce(std::vector<RawContact>& contacts, std::size_t first) {
     for (const RawContact& contact : all) centre += contact.position * (1.0f / static_cast<float>(all.size()));
 
     const V3& p0 = choose([&](const RawContact& contact) {
-        return contact.separation < deepest + equally_deep ? length_squared(contact.position - centre) : -1.0f;
+        const float deep = is_known(contact) ? 4 * equally_deep : equally_deep;
+        return contact.separation < deepest + deep ? length_squared(contact.position - centre) : -1.0f;
     });
     const V3& p1 = choose([&](const RawContact& contact) { return length_squared(contact.position - p0); });
     const V3& p2 = choose([&](const RawContact& contact) { return area(contact.position, p0, p1); });

@@ -188,7 +188,7 @@ void clip(const std::vector<V3>& polygon, const PlacedPoly::Plane& plane, std::v
 
 // The part of the incident polytope's facing side that lies over the reference face.
 const std::vector<V3>& clip_to_face(const PlacedPoly& reference, std::size_t face, const PlacedPoly& incident) {
-    thread_local std::vector<V3> polygon, clipped;
+    thread_local std::vector<V3> polygon = roomy<V3>(64), clipped = roomy<V3>(64);
 
     const V3& normal = reference.planes[face].normal;
     const auto facing = std::ranges::min_element(

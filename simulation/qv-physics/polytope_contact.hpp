@@ -8,11 +8,11 @@
 #include "qv-physics/contact.hpp"
 #include "qv-physics/math.hpp"
 #include "qv-physics/poly.hpp"
+#include "qv-physics/roomy.hpp"
 
 namespace qv_physics {
 
-// A polytope at its place in the world, as the contact test reads it. Kept and placed anew for each pair, it stops
-// taking memory once its lists have grown.
+// A polytope at its place in the world, as the contact test reads it. Kept and placed anew for each pair.
 struct PlacedPoly {
     struct Plane {
         V3 normal;  // unit, outwards
@@ -20,9 +20,9 @@ struct PlacedPoly {
     };
 
     const Poly* form = nullptr;  // says which vertices make its faces and edges; its coordinates may be others
-    std::vector<V3> vertices;
-    std::vector<Plane> planes;        // by face
-    std::vector<V3> edge_directions;  // unit; parallel edges share one
+    std::vector<V3> vertices = roomy<V3>(64);
+    std::vector<Plane> planes = roomy<Plane>(64);     // by face
+    std::vector<V3> edge_directions = roomy<V3>(64);  // unit; parallel edges share one
     V3 centre;
 
     void place(const Poly& poly, const Tf& placement, const V3& scale = {1, 1, 1});  // must not turn any face
@@ -32,8 +32,8 @@ struct PlacedPoly {
 
 namespace narrow {
 
-// Separating axes. Appends the contacts of two polytopes that are no farther apart than `margin`: one where edges cross, else one for
-// each corner of the area in which two faces meet.
+// Separating axes. Appends the contacts of two polytopes that are no farther apart than `margin`: one where edges
+// cross, else one for each corner of the area in which two faces meet.
 void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, std::uint32_t key_b, float margin,
                std::vector<RawContact>& contacts);
 

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qv-physics/gjk.hpp"
+#include "qv-physics/roomy.hpp"
 
 namespace qv_physics {
 
@@ -47,7 +48,7 @@ std::optional<ShapeHit> ray_box(const V3& half_extents, const V3& start, const V
 
 std::optional<ShapeHit> ray_mesh(const Mesh& mesh, const V3& start, const V3& direction, float max_fraction,
                                  const TriangleFilter& filter) {
-    thread_local std::vector<std::uint32_t> candidates;
+    thread_local std::vector<std::uint32_t> candidates = roomy<std::uint32_t>(512);
     candidates.clear();
     mesh.bvh.query_ray(start, direction, max_fraction, candidates);
 

@@ -5,16 +5,39 @@
 #include <utility>
 
 #include "qv-base/fatal.hpp"
+#include "qv-physics/ccd.hpp"
+#include "qv-physics/narrow.hpp"
+#include "qv-physics/ray_shape.hpp"
 
 namespace qv_physics {
 
+namespace {
+
+// The collision tests make their working lists when they are first needed. That must not be in the middle of a race.
+void make_working_lists() {
+    const Shape floor{std::make_shared<const Mesh>(std::vector<V3>{{-9, 0, -9}, {0, 0, 9}, {9, 0, -9}},
+                                                   std::vector<Mesh::Triangle>{{0, 1, 2}})};
+    const V3 half{1, 1, 1};
+    const Tf in_floor{{}, {0, 0.9f, 0}};
+    std::vector<RawContact> contacts;
+    narrow::collide({Box{half}}, in_floor, floor, {}, 0, contacts);
+    ccd::first_impact({half, in_floor}, {0, -1, 0}, {floor, {}}, {});
+    ray_shape(floor, {0, 1, 0}, {0, -2, 0}, 1);
+}
+
+}  // namespace
+
 World::World(const WorldSettings& settings, const CollisionFilter& filter) : settings_(settings), filter_(filter) {
-    // A body may go fast for the first time in the middle of a race.
-    scratch_.in_the_way.reserve(64);
+    make_working_lists();
+}
+
+void World::expect_no_telling() const {
+    if (is_telling_) qv_base::fatal("a listener changes the physics world in the middle of its work");
 }
 
 // The next step takes up the pairs that the new body makes.
 BodyId World::add_body(BodyDesc desc) {
+    expect_no_telling();
     const auto id = static_cast<BodyId>(bodies_.size());
     const Body& added = bodies_.emplace_back(std::move(desc));
     present_.push_back(1);
@@ -24,6 +47,7 @@ BodyId World::add_body(BodyDesc desc) {
 }
 
 void World::remove_body(BodyId id) {
+    expect_no_telling();
     if (!is_present(id)) return;
     present_[id] = 0;
     broadphase_.remove(id);
@@ -36,6 +60,7 @@ const Body& World::body(BodyId id) const {
 }
 
 Body& World::body_mut(BodyId id) {
+    expect_no_telling();
     Body& body = qv_base::at(bodies_, id, "body");
     if (changed_bodies_.empty() || changed_bodies_.back() != id) changed_bodies_.push_back(id);
     return body;
@@ -57,8 +82,17 @@ void World::set_velocity(BodyId id, const V3& linear, const V3& angular) {
 
 void World::set_transform(BodyId id, const Tf& transform) {
     activate(id);
-    bodies_[id].transform = transform;
-    boxes_[id] = bodies_[id].aabb();
+    Body& body = bodies_[id];
+    body.transform = transform;
+    const Aabb before = std::exchange(boxes_[id], body.aabb());
+    if (body.is_moving() || !present_[id]) return;
+
+    // The step looks only at what moves by itself.
+    broadphase_.update(id, boxes_[id].widened(settings_.margin));
+    if (!settings_.sleep_time) return;
+    std::vector<BodyId> near;
+    broadphase_.query(before.united(boxes_[id]), near);
+    for (const BodyId other : near) activate(other);
 }
 
 void World::apply_force(BodyId id, const V3& force) {
@@ -80,11 +114,13 @@ void World::set_filter_info(BodyId id, std::uint32_t filter_info) {
 }
 
 void World::set_undo_gravity(BodyId id, std::optional<float> acceleration) {
+    expect_no_telling();
     qv_base::at(bodies_, id, "body").undo_gravity = acceleration;
 }
 
 // Wakes the body and, from body to body, all sleepers that touch it or are joined to it.
 void World::activate(BodyId first) {
+    expect_no_telling();
     if (!body(first).is_asleep()) return;
     std::vector<BodyId> waking{first};
     while (!waking.empty()) {
@@ -100,8 +136,9 @@ void World::activate(BodyId first) {
             if (b == id) waking.push_back(a);
         };
         for (const Pair& pair : pairs_) {
-            const auto points = manifolds_[pair.manifold].points();
-            const bool touch = std::ranges::any_of(points, [](const ContactPoint& point) { return !point.disabled; });
+            const bool touch = std::ranges::any_of(pair.sides, [&](std::uint32_t side) {
+                return std::ranges::count(manifolds_[side].points(), false, &ContactPoint::disabled) > 0;
+            });
             if (touch) spread(pair.bodies.first, pair.bodies.second);
         }
         for (const Joint& joint : joints_) {
@@ -118,33 +155,49 @@ std::uint32_t World::add_constraint(BodyId a, BodyId b, Constraint constraint) {
 }
 
 void World::remove_constraint(std::uint32_t index) {
+    expect_no_telling();
     qv_base::at(joints_, index, "joint").removed = true;
 }
 
-void World::set_listener(std::unique_ptr<ContactListener> listener) {
-    listener_ = std::move(listener);
+void World::add_listener(std::unique_ptr<ContactListener> listener) {
+    expect_no_telling();
+    listeners_.add(std::move(listener));
 }
 
 const Manifold* World::manifold(BodyId a, BodyId b) const {
     const BodyPair bodies(std::min(a, b), std::max(a, b));
     const auto pair = std::ranges::lower_bound(pairs_, bodies, {}, &Pair::bodies);
     if (pair == pairs_.end() || pair->bodies != bodies) return nullptr;
-    const Manifold& manifold = manifolds_[pair->manifold];
-    return manifold.points().empty() ? nullptr : &manifold;
+    for (const std::uint32_t side : pair->sides) {
+        if (!manifolds_[side].points().empty()) return &manifolds_[side];
+    }
+    return nullptr;
 }
 
 void World::contacts_of(BodyId id, std::vector<ContactEvent>& found) const {
     found.clear();
+    const Body& struck = body(id);
+    const Tf& placement = struck.transform;
+    const auto start_of = [&](BodyId other) {
+        return other < scratch_.starts.size() ? scratch_.starts[other] : bodies_[other].transform;
+    };
+    const Tf start = start_of(id);
     for (const Pair& pair : pairs_) {
-        if (pair.bodies.first != id && pair.bodies.second != id) continue;
-        for (const ContactPoint& point : manifolds_[pair.manifold].points()) {
-            if (!point.disabled) found.push_back(event_of(point, pair.bodies));
+        const auto& [a, b] = pair.bodies;
+        if (a != id && b != id) continue;
+        for (const std::uint32_t side : pair.sides) {
+            for (const ContactPoint& point : manifolds_[side].points()) {
+                if (point.disabled) continue;
+                const WorldPoint pushed = Manifold::eval(point, start_of(a), start_of(b));
+                ContactEvent& event = found.emplace_back(event_of(point, pair.bodies));
+                event.position = placement.apply(start.apply_inv(pushed.position));
+                event.normal = pushed.normal;
+                event.separation = pushed.separation;
+            }
         }
     }
 
     // An impact has no contact point of its own: it counts as one on that side of the body's box.
-    const Body& struck = body(id);
-    const Tf& placement = struck.transform;
     for (std::uint8_t index = 0; index < struck.toi_history.count; ++index) {
         const ToiHistory::Hit& hit = struck.toi_history.hits[index];
         const V3 normal = placement.q.rotate_inverse(hit.normal);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -13,6 +14,7 @@
 #include "qv-physics/filter.hpp"
 #include "qv-physics/islands.hpp"
 #include "qv-physics/math.hpp"
+#include "qv-physics/roomy.hpp"
 #include "qv-physics/solver.hpp"
 
 namespace qv_physics {
@@ -48,7 +50,8 @@ struct RayHit {
     std::uint32_t key = 0;  // the triangle of a mesh, else 0
 };
 
-// Decides which bodies count as inside a phantom, and hears of those that leave.
+// Decides which bodies count as inside a phantom, and hears of those that leave. Like all listeners it may ask the
+// world but not change it.
 class PhantomListener {
 public:
     virtual ~PhantomListener() = default;
@@ -68,7 +71,8 @@ private:
 
 using PhantomId = std::uint32_t;
 
-// The rigid bodies of a race, stepped 60 times a second. An id that the world never gave out is a broken invariant.
+// The rigid bodies of a race, stepped 60 times a second. An id that the world never gave out is a broken invariant, and
+// so is a listener that changes the world while it is told of something: both end the program.
 class World {
 public:
     static constexpr float dt = 1.0f / 60.0f;
@@ -98,10 +102,11 @@ public:
     std::uint32_t add_constraint(BodyId a, BodyId b, Constraint constraint);
     void remove_constraint(std::uint32_t index);
 
-    void set_listener(std::unique_ptr<ContactListener> listener);  // one per world: the last one wins
-    const Manifold* manifold(BodyId a, BodyId b) const;            // null when the pair does not touch
+    void add_listener(std::unique_ptr<ContactListener> listener);  // for as long as the world lives
+    const Manifold* manifold(BodyId a, BodyId b) const;            // null when the pair does not touch; else its first
 
-    // What the body touched in the last step: the contacts that do something, then what it ran into on its way.
+    // What the body touched in the last step: the contacts that do something, then what it ran into on its way. They
+    // are told as they were when the bodies pushed each other, at the place on the body where it is now.
     void contacts_of(BodyId id, std::vector<ContactEvent>& found) const;
 
     void step();
@@ -140,13 +145,31 @@ private:
     void try_ray(const Ray& ray, BodyId id, std::optional<RayHit>& nearest) const;
     void find_overlaps(const Phantom& phantom, std::vector<BodyId>& found) const;
 
-    // Two bodies whose boxes overlap and that may collide. While they do not touch, their manifold is without points.
-    struct Pair {
-        BodyPair bodies;
-        std::uint32_t manifold = 0;  // its place in manifolds_
+    // The manifolds of a pair, by their places in manifolds_: one for each direction in which the two face each other.
+    // What slides along a floor into a wall of the same mesh is held by both, and with one plane of friction for the
+    // two it would climb the wall.
+    struct Sides {
+        static constexpr std::size_t most = 3;  // a floor and the walls of a corner
+
+        std::array<std::uint32_t, most> places{};
+        std::size_t count = 1;  // the first is always there, if need be without points
+
+        auto begin() const { return places.begin(); }
+        auto end() const { return places.begin() + count; }
     };
 
-    // A pair that takes part in the solve, with the places of its rows: three of friction, one per enabled point.
+    // Two bodies whose boxes overlap and that may collide.
+    struct Pair {
+        BodyPair bodies;
+        Sides sides = {};
+
+        // Where the two were when their contacts were found. While neither has moved since, there is no need to look
+        // again: most of a race's props just lie there.
+        bool is_settled = false;
+        Tf seen_a = {}, seen_b = {};
+    };
+
+    // A manifold that takes part in the solve, with the places of its rows: three of friction, one per enabled point.
     struct Touching {
         BodyPair bodies;
         std::uint32_t manifold = 0;
@@ -159,15 +182,17 @@ private:
 
     // Working memory of a step, kept so that a step allocates nothing.
     struct Scratch {
-        std::vector<BodyPair> changed_pairs;
-        std::vector<RawContact> contacts;
+        std::vector<BodyPair> changed_pairs = roomy<BodyPair>(64);
+        std::vector<RawContact> contacts = roomy<RawContact>(64);
+        std::vector<V3> known_places = roomy<V3>(64);          // of the pair's contact points in the step before
+        std::vector<RawContact> side = roomy<RawContact>(64);  // the contacts of one manifold
         ManifoldChanges changes;
         std::vector<BodyId> waking;
-        std::vector<Touching> touching;
-        std::vector<SolverRow> rows;
+        std::vector<Touching> touching = roomy<Touching>(64);
+        std::vector<SolverRow> rows = roomy<SolverRow>(256);
         solver::Scratch solver;
         std::vector<Tf> starts;  // by id: where the bodies were before any of them moved
-        std::vector<BodyId> in_the_way;
+        std::vector<BodyId> in_the_way = roomy<BodyId>(64);
         std::vector<std::uint8_t> restless;  // by id: may not sleep, or touches one that may not
     };
 
@@ -190,10 +215,20 @@ private:
     void solve_islands();
     bool is_classic() const { return settings_.classic_integration || settings_.island_pipeline; }
 
+    // Tells a listener something.
+    template <typename Tell>
+    void tell(Tell&& tell_it);
+    void expect_no_telling() const;
+
     bool may_collide(const BodyPair& bodies) const;
+    bool has_moved(const Pair& pair) const;
     void open_pair(std::vector<Pair>::const_iterator place, const BodyPair& bodies);
     void close_pair(std::vector<Pair>::const_iterator place);
-    void find_contacts(const Body& a, const Body& b);
+    std::uint32_t take_manifold();
+    void release_manifold(std::uint32_t place);
+    void find_contacts(const Pair& pair);
+    void take_side(Pair& pair, std::size_t side);
+    bool update_side(const BodyPair& bodies, Manifold& manifold);
     void report_contacts(const BodyPair& bodies, Manifold& manifold);
     ContactEvent event_of(const ContactPoint& point, const BodyPair& bodies) const;
     float bounce_speed() const;
@@ -210,15 +245,26 @@ private:
     std::vector<Joint> joints_;
     std::vector<Phantom> phantoms_;
     std::vector<BodyId> overlaps_;  // of the phantom that is being updated
-    std::unique_ptr<ContactListener> listener_;
+    ContactListeners listeners_;
     std::uint64_t steps_ = 0;
+    bool is_telling_ = false;  // a listener is being told something at this moment
 
-    std::vector<Pair> pairs_;                    // in order; never two fixed bodies
-    std::vector<Manifold> manifolds_;            // of pairs_, in any order
-    std::vector<std::uint32_t> free_manifolds_;  // places in manifolds_ that no pair uses
-    std::vector<BodyId> changed_bodies_;         // whose filter word or motion type may have changed since sync_pairs
+    std::vector<Pair> pairs_ = roomy<Pair>(64);                              // in order; never two fixed bodies
+    std::vector<Manifold> manifolds_ = roomy<Manifold>(64);                  // of the sides of pairs_, in any order
+    std::vector<std::uint32_t> free_manifolds_ = roomy<std::uint32_t>(256);  // places in manifolds_ that no pair uses
+    std::vector<BodyId> changed_bodies_;  // whose filter word or motion type may have changed since sync_pairs
     Scratch scratch_;
     Islands islands_;
 };
+
+template <typename Tell>
+void World::tell(Tell&& tell_it) {
+    struct Telling {
+        bool& flag;
+        explicit Telling(bool& is_telling) : flag(is_telling) { flag = true; }
+        ~Telling() { flag = false; }
+    } telling(is_telling_);
+    tell_it();
+}
 
 }  // namespace qv_physics

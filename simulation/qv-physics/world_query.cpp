@@ -59,11 +59,13 @@ void World::try_ray(const Ray& ray, BodyId id, std::optional<RayHit>& nearest) c
 }
 
 PhantomId World::add_phantom(const Aabb& box, std::uint32_t filter_info, std::unique_ptr<PhantomListener> listener) {
+    expect_no_telling();
     phantoms_.push_back({.box = box, .filter_info = filter_info, .listener = std::move(listener)});
     return static_cast<PhantomId>(phantoms_.size() - 1);
 }
 
 void World::set_phantom_aabb(PhantomId id, const Aabb& box) {
+    expect_no_telling();
     qv_base::at(phantoms_, id, "phantom").box = box;
 }
 
@@ -72,6 +74,7 @@ std::span<const BodyId> World::phantom_overlaps(PhantomId id) const {
 }
 
 void World::update_phantoms() {
+    expect_no_telling();
     const auto contains = [](const std::vector<BodyId>& ids, BodyId id) { return std::ranges::binary_search(ids, id); };
     for (Phantom& phantom : phantoms_) {
         find_overlaps(phantom, overlaps_);
@@ -79,7 +82,7 @@ void World::update_phantoms() {
         const auto has_left = [&](BodyId id) { return !contains(overlaps_, id); };
         if (phantom.listener) {
             for (const BodyId id : phantom.inside) {
-                if (has_left(id)) phantom.listener->collidable_removed(id);
+                if (has_left(id)) tell([&] { phantom.listener->collidable_removed(id); });
             }
         }
         std::erase_if(phantom.inside, has_left);
@@ -88,7 +91,7 @@ void World::update_phantoms() {
         for (const BodyId id : overlaps_) {
             if (contains(phantom.inside, id) || contains(phantom.refused, id)) continue;
             bool accept = true;
-            if (phantom.listener) phantom.listener->collidable_added(id, accept);
+            if (phantom.listener) tell([&] { phantom.listener->collidable_added(id, accept); });
             std::vector<BodyId>& ids = accept ? phantom.inside : phantom.refused;
             ids.insert(std::ranges::lower_bound(ids, id), id);
         }

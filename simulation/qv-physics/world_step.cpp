@@ -12,6 +12,7 @@
 namespace qv_physics {
 
 void World::step() {
+    expect_no_telling();
     if (settings_.island_pipeline) return step_islands();
     apply_forces();
     update_broadphase();
@@ -31,7 +32,18 @@ void World::apply_forces() {
     const auto damping = [](float per_second) { return std::max(0.0f, 1.0f - per_second * dt); };
     for (BodyId id = 0; id < bodies_.size(); ++id) {
         Body& body = bodies_[id];
-        if (!present_[id] || body.motion != MotionType::Dynamic || !body.active) continue;
+        if (!present_[id] || !body.is_moving()) continue;
+        // The solver hands on to everything that touches a body what it has in its velocity, also what is no number.
+        const auto make_sense = [&] {
+            Velocity velocity{body.linear_velocity, body.angular_velocity};
+            motion::replace_senseless(velocity, is_classic() ? motion::classic_replacement : V3{});
+            body.linear_velocity = velocity.linear;
+            body.angular_velocity = velocity.angular;
+        };
+        if (body.motion == MotionType::Keyframed) {
+            make_sense();
+            continue;
+        }
         const V3 gravity = body.fall_acceleration(settings_.gravity);
         const V3 push = body.inv_mass * body.force;
         const float kept = damping(body.linear_damping);
@@ -43,6 +55,7 @@ void World::apply_forces() {
         body.angular_velocity =
             (body.angular_velocity + body.inv_inertia_mul(body.torque) * dt) * damping(body.angular_damping);
         body.force = body.torque = {};
+        make_sense();
     }
 }
 
@@ -87,6 +100,7 @@ void World::sync_pairs() {
         const bool is_open = place != pairs_.end() && place->bodies == bodies;
         // A box that jumped past another has met it and parted in one go: only what the boxes do now counts.
         const bool should_be_open = broadphase_.holds(bodies) && may_collide(bodies);
+        if (should_be_open && is_open) pairs_[static_cast<std::size_t>(place - pairs_.begin())].is_settled = false;
         if (should_be_open && !is_open) open_pair(place, bodies);
         if (!should_be_open && is_open) close_pair(place);
     }
@@ -101,76 +115,149 @@ bool World::may_collide(const BodyPair& bodies) const {
 }
 
 void World::open_pair(std::vector<Pair>::const_iterator place, const BodyPair& bodies) {
+    pairs_.insert(place, {bodies, {{take_manifold()}}});
+}
+
+void World::close_pair(std::vector<Pair>::const_iterator place) {
+    for (const std::uint32_t side : place->sides) {
+        for (const ContactPoint& point : std::as_const(manifolds_[side]).points()) {
+            if (!listeners_.empty() && !point.disabled) {
+                tell([&] { listeners_.contact_removed(event_of(point, place->bodies)); });
+            }
+        }
+        release_manifold(side);
+    }
+    pairs_.erase(place);
+}
+
+std::uint32_t World::take_manifold() {
     if (free_manifolds_.empty()) {
         free_manifolds_.push_back(static_cast<std::uint32_t>(manifolds_.size()));
         manifolds_.emplace_back();
     }
-    pairs_.insert(place, {bodies, free_manifolds_.back()});
+    const std::uint32_t place = free_manifolds_.back();
     free_manifolds_.pop_back();
+    return place;
 }
 
-void World::close_pair(std::vector<Pair>::const_iterator place) {
-    Manifold& manifold = manifolds_[place->manifold];
-    if (listener_) {
-        for (const ContactPoint& point : manifold.points()) {
-            if (!point.disabled) listener_->contact_removed(event_of(point, place->bodies));
-        }
-    }
-    manifold = {};
-    free_manifolds_.push_back(place->manifold);
-    pairs_.erase(place);
+void World::release_manifold(std::uint32_t place) {
+    manifolds_[place] = {};
+    free_manifolds_.push_back(place);
 }
 
 ContactEvent World::event_of(const ContactPoint& point, const BodyPair& bodies) const {
     return contact::event_of(point, bodies.first, bodies_[bodies.first], bodies.second, bodies_[bodies.second]);
 }
 
+// Whether the contacts of a pair have to be looked for again. What rests trembles by less than this.
+bool World::has_moved(const Pair& pair) const {
+    constexpr float still = 2e-5f;   // m
+    constexpr float steady = 1e-5f;  // of a quaternion's parts
+    const auto differs = [](const Tf& seen, const Tf& now) {
+        const V3 way = now.p - seen.p;
+        return !(std::abs(way.x) <= still && std::abs(way.y) <= still && std::abs(way.z) <= still &&
+                 std::abs(now.q.x - seen.q.x) <= steady && std::abs(now.q.y - seen.q.y) <= steady &&
+                 std::abs(now.q.z - seen.q.z) <= steady && std::abs(now.q.w - seen.q.w) <= steady);
+    };
+    return differs(pair.seen_a, bodies_[pair.bodies.first].transform) ||
+           differs(pair.seen_b, bodies_[pair.bodies.second].transform);
+}
+
 void World::narrow_phase() {
     scratch_.waking.clear();
-    for (const Pair& pair : pairs_) {
+    for (Pair& pair : pairs_) {
         const Body& a = bodies_[pair.bodies.first];
         const Body& b = bodies_[pair.bodies.second];
         if (!a.is_moving() && !b.is_moving()) continue;
+        const bool wakes = a.is_asleep() || b.is_asleep();
+        if (pair.is_settled && !wakes && !has_moved(pair)) continue;
 
-        Manifold& manifold = manifolds_[pair.manifold];
-        find_contacts(a, b);
-        if (scratch_.contacts.empty() && manifold.points().empty()) continue;
-        manifold.update(scratch_.contacts, a.transform, b.transform, contact::mix_friction(a.friction, b.friction),
-                        contact::mix_restitution(a.restitution, b.restitution), scratch_.changes);
-
-        const auto is_close = [&](const ContactPoint& point) { return point.separation < settings_.margin; };
-        if ((a.is_asleep() || b.is_asleep()) && std::ranges::any_of(manifold.points(), is_close)) {
-            scratch_.waking.push_back(a.is_asleep() ? pair.bodies.first : pair.bodies.second);
+        find_contacts(pair);
+        pair.is_settled = true;
+        pair.seen_a = a.transform;
+        pair.seen_b = b.transform;
+        bool is_close = false;
+        for (std::size_t side = 0; side < pair.sides.count; ++side) {
+            take_side(pair, side);
+            if (scratch_.side.size() > Manifold::max_points) pair.is_settled = false;  // it would choose anew each time
+            is_close |= update_side(pair.bodies, manifolds_[pair.sides.places[side]]);
         }
-
-        report_contacts(pair.bodies, manifold);
-        if (manifold.points().empty()) manifold = {};
+        while (pair.sides.count > 1 && manifolds_[pair.sides.places[pair.sides.count - 1]].points().empty()) {
+            release_manifold(pair.sides.places[--pair.sides.count]);
+        }
+        if (wakes && is_close) scratch_.waking.push_back(a.is_asleep() ? pair.bodies.first : pair.bodies.second);
     }
     for (const BodyId id : scratch_.waking) activate(id);
 }
 
 // Leaves the contacts in the scratch memory.
-void World::find_contacts(const Body& a, const Body& b) {
-    std::vector<RawContact>& contacts = scratch_.contacts;
-    contacts.clear();
+void World::find_contacts(const Pair& pair) {
+    const Body& a = bodies_[pair.bodies.first];
+    const Body& b = bodies_[pair.bodies.second];
+    scratch_.known_places.clear();
+    for (const std::uint32_t side : pair.sides) {
+        for (const ContactPoint& point : std::as_const(manifolds_[side]).points()) {
+            scratch_.known_places.push_back(Manifold::eval(point, a.transform, b.transform).position);
+        }
+    }
+    scratch_.contacts.clear();
     const auto [mesh, other] = a.shape.kind() == ShapeKind::Mesh ? std::tie(a, b) : std::tie(b, a);
-    narrow::collide(a.shape, a.transform, b.shape, b.transform, settings_.margin, contacts,
-                    {filter_, other.filter_info, mesh.filter_info});
+    narrow::collide(a.shape, a.transform, b.shape, b.transform, settings_.margin, scratch_.contacts,
+                    {filter_, other.filter_info, mesh.filter_info}, scratch_.known_places);
+}
+
+// Moves the contacts of one side from all that were found to a list of their own. What faces another way than any side
+// of the pair gets a new one; when there are as many as there can be, the last takes the rest.
+void World::take_side(Pair& pair, std::size_t side) {
+    std::vector<RawContact>& contacts = scratch_.contacts;
+    scratch_.side.clear();
+    if (contacts.empty()) return;
+
+    const Quat& turn = bodies_[pair.bodies.first].transform.q;
+    const auto known = std::as_const(manifolds_[pair.sides.places[side]]).points();
+    const V3 direction = known.empty() ? contacts.front().normal : turn.rotate(known.front().local_normal);
+    const bool takes_all = side + 1 == Sides::most;
+    std::erase_if(contacts, [&](const RawContact& contact) {
+        if (!takes_all && !narrow::is_same_side(contact.normal, direction)) return false;
+        scratch_.side.push_back(contact);
+        return true;
+    });
+    if (!contacts.empty() && side + 1 == pair.sides.count) pair.sides.places[pair.sides.count++] = take_manifold();
+}
+
+// Brings a manifold up to date with the contacts of its side. True when something is close enough to wake a sleeper.
+bool World::update_side(const BodyPair& bodies, Manifold& manifold) {
+    if (scratch_.side.empty() && manifold.points().empty()) return false;
+    const Body& a = bodies_[bodies.first];
+    const Body& b = bodies_[bodies.second];
+    manifold.update(scratch_.side, a.transform, b.transform, contact::mix_friction(a.friction, b.friction),
+                    contact::mix_restitution(a.restitution, b.restitution), scratch_.changes);
+    report_contacts(bodies, manifold);
+    if (manifold.points().empty()) manifold = {};
+    return std::ranges::any_of(std::as_const(manifold).points(),
+                               [&](const ContactPoint& point) { return point.separation < settings_.margin; });
 }
 
 // Tells the listener what came and went, and takes over what it changes about new points.
 void World::report_contacts(const BodyPair& bodies, Manifold& manifold) {
-    if (listener_) {
+    if (!listeners_.empty()) {
         for (const ContactPoint& point : scratch_.changes.removed) {
-            listener_->contact_removed(event_of(point, bodies));
+            tell([&] { listeners_.contact_removed(event_of(point, bodies)); });
         }
+    }
+    std::array<WorldPoint, Manifold::max_points> touching;
+    if (!listeners_.empty()) {
+        std::ranges::transform(manifold.points(), touching.begin(), [&](const ContactPoint& point) {
+            return Manifold::eval(point, bodies_[bodies.first].transform, bodies_[bodies.second].transform);
+        });
     }
     for (ContactPoint& point : manifold.points()) {
         if (!point.is_new) continue;
         point.is_new = false;
-        if (!listener_) continue;
+        if (listeners_.empty()) continue;
         ContactEvent event = event_of(point, bodies);
-        listener_->contact_added(event);
+        event.touching = std::span(touching).first(manifold.points().size());
+        tell([&] { listeners_.contact_added(event); });
         point.friction = event.friction;
         point.restitution = event.restitution;
         point.disabled = event.disabled;
@@ -201,6 +288,7 @@ void World::build_rows() {
         .softness = std::min(0.5f, (1.0f - settings_.erp) / settings_.erp),
         .max_push_speed = settings_.max_push_speed,
         .bounce_speed = bounce_speed(),
+        .gravity = settings_.gravity,
     };
     for (const Touching& pair : scratch_.touching) {
         const auto [a, b] = pair.bodies;
@@ -228,14 +316,16 @@ void World::build_joint_rows() {
 void World::find_touching() {
     scratch_.touching.clear();
     for (const Pair& pair : pairs_) {
-        const auto points = std::as_const(manifolds_[pair.manifold]).points();
-        const auto enabled = std::ranges::count(points, false, &ContactPoint::disabled);
-        if (enabled == 0) continue;
         const Body& a = bodies_[pair.bodies.first];
         const Body& b = bodies_[pair.bodies.second];
         if (a.is_asleep() || b.is_asleep() || !(a.is_moving() || b.is_moving())) continue;
-        scratch_.touching.push_back(
-            {.bodies = pair.bodies, .manifold = pair.manifold, .normal_count = static_cast<std::uint32_t>(enabled)});
+        for (const std::uint32_t side : pair.sides) {
+            const auto points = std::as_const(manifolds_[side]).points();
+            const auto enabled = std::ranges::count(points, false, &ContactPoint::disabled);
+            if (enabled == 0) continue;
+            scratch_.touching.push_back(
+                {.bodies = pair.bodies, .manifold = side, .normal_count = static_cast<std::uint32_t>(enabled)});
+        }
     }
 }
 
@@ -259,10 +349,11 @@ void World::store_impulses() {
 }
 
 void World::confirm_contacts() {
-    if (!listener_) return;
+    if (listeners_.empty()) return;
     for (const Touching& pair : scratch_.touching) {
         for (const ContactPoint& point : manifolds_[pair.manifold].points()) {
-            if (!point.disabled && point.impulse > 0) listener_->contact_confirmed(event_of(point, pair.bodies));
+            if (point.disabled || point.impulse <= 0) continue;
+            tell([&] { listeners_.contact_confirmed(event_of(point, pair.bodies)); });
         }
     }
 }
@@ -402,7 +493,9 @@ void World::deactivate() {
     while (has_spread) {
         has_spread = false;
         for (const Pair& pair : pairs_) {
-            if (!manifolds_[pair.manifold].points().empty()) spread(pair.bodies.first, pair.bodies.second);
+            const bool touch =
+                std::ranges::any_of(pair.sides, [&](auto side) { return !manifolds_[side].points().empty(); });
+            if (touch) spread(pair.bodies.first, pair.bodies.second);
         }
         for (const Joint& joint : joints_) {
             if (!joint.removed) spread(joint.a, joint.b);

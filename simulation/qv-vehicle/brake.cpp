@@ -22,10 +22,10 @@ BrakeResult brake::update(const settings::Brake& settings, const BrakeInput& inp
     const float rear_share = speed < slowest_split ? 0 : (1 - settings.front_axle_brake_percent) * steer;
     result.deceleration = {.front = (1 - rear_share) * deceleration, .rear = rear_share * deceleration};
 
-    // A car that hardly rolls and is left alone stands still.
+    // A car that hardly rolls stands still when it is left alone, and when the handbrake is on.
     constexpr float untouched = 0.01f, crawling = 1;  // m/s
-    const bool no_pedal = input.throttle < untouched && input.brake < untouched && !input.handbrake;
-    if (input.stop || (no_pedal && speed < crawling && steer < untouched)) {
+    const bool is_left = input.throttle < untouched && (input.handbrake || input.brake < untouched);
+    if (input.stop || (is_left && speed < crawling && steer < untouched)) {
         const float rolling = std::min(speed, 1.0f);
         const float taken = (0.9f - rolling) * 0.995f + rolling;
         const V3 vertical = input.up * dot(input.velocity, input.up);

@@ -12,6 +12,7 @@ void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::B
     touching_ |= pair == Vehicles || pair == VehicleAndEnvironment || pair == VehicleAndKeyframed;
 
     events.push_back({.layer = car_is_a ? contact.layer_b : contact.layer_a,
+                      .gives_way = (car_is_a ? contact.mass_b : contact.mass_a) > 0,
                       .position = contact.position,
                       .normal = car_is_a ? -contact.normal : contact.normal,
                       .velocities = velocities});

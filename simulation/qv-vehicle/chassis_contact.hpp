@@ -18,6 +18,7 @@ struct ContactVelocities {
 
 struct ContactEvent {
     std::uint32_t layer = 0;  // of what was touched
+    bool gives_way = false;   // it can be pushed: a prop, another car
     V3 position;              // world space
     V3 normal;                // unit, from what was touched towards the car
     ContactVelocities velocities;

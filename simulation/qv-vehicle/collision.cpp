@@ -4,7 +4,6 @@
 #include <cmath>
 #include <ranges>
 
-#include "qv-vehicle/kinematics.hpp"
 #include "qv-vehicle/units.hpp"
 
 namespace qv_vehicle {
@@ -60,14 +59,19 @@ bool is_wall(const ContactEvent& event) {
 
 // The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and turn them in, and
 // floors throw them up. What the world took from the speed along a wall comes back where it was taken, as far as
-// nothing else is in the way.
+// nothing else is in the way. What gives way takes its share of the blow, and keeps it.
 void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& body) {
     V3 free = before;
     V3 at_walls;  // sum of the contacts' positions
     float walls = 0;
+    bool on_ground = false;
     for (const ContactEvent& event : events) {
+        if (event.gives_way) continue;
         free -= event.normal * std::min(dot(free - event.velocities.other, event.normal), 0.0f);
-        if (!is_wall(event)) continue;
+        if (!is_wall(event)) {
+            on_ground = true;
+            continue;
+        }
         at_walls += event.position;
         ++walls;
     }
@@ -77,13 +81,30 @@ void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& b
         const V3 along = direction_or(free, {});
         const float lost = std::max(dot(free - body.linear_velocity(), along), 0.0f);
         body.apply_point_impulse(along * (lost * body.mass()), at_walls * (1 / walls));
-        // No hit spins a car that drives on.
-        const auto spin = kinematics::limit_roll_rate(body.rotation_columns().y, body.angular_velocity());
-        if (spin) body.set_angular_velocity(*spin);
+        // No hit spins a car that drives on: about none of its axes, or a wall that is met in flight turns it over.
+        constexpr V3 most{1, 1, 1};  // rad/s
+        const Axes axes = body.rotation_columns();
+        const V3 spin = axes.to_local(body.angular_velocity());
+        const V3 limited = max(-most, min(most, spin));
+        if (limited != spin) body.set_angular_velocity(axes.to_world(limited));
     }
+
     V3 velocity = body.linear_velocity();
-    velocity.y = std::min(velocity.y, std::max(before.y, 0.0f));
+    if (!on_ground && walls > 0) velocity.y = std::min(velocity.y, std::max(before.y, 0.0f));
+    // Ground may lead the car uphill but not throw it off, and a wall throws it back with a part of its speed: the
+    // world pushes out what got a little way in, and much harder.
+    for (const ContactEvent& event : events) {
+        if (event.gives_way) continue;
+        const auto leaving = [&](const V3& v) { return dot(v - event.velocities.other, event.normal); };
+        const float bounce = is_wall(event) ? 0.2f : 0.0f;
+        const float allowed = std::max(leaving(before), -bounce * leaving(before));
+        velocity -= event.normal * std::max(leaving(velocity) - allowed, 0.0f);
+    }
     body.set_linear_velocity(velocity);
+}
+
+bool is_vehicle(std::uint32_t met) {
+    return met == layer::car || met == layer::traffic || met == layer::truck || met == layer::other_car;
 }
 
 }  // namespace
@@ -128,7 +149,7 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
         constexpr float least_sideways = 0.25f;
         const float sideways = -dot(event.normal, car.x);
         if (!result.obstacle && std::abs(sideways) > least_sideways) {
-            result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .traffic = event.layer == layer::traffic};
+            result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .is_vehicle = is_vehicle(event.layer)};
         }
     }
     if (!input.crashing) slide_on(events, input.velocity_before, body);
@@ -164,10 +185,10 @@ void CollisionState::turn_away(const settings::Collision& section, const Collisi
     }
     if (!obstacle) return;
 
-    const bool traffic = obstacle->traffic;
-    const float duration = traffic ? section.time_to_apply_yaw_correction_on_car_collisions
+    const bool vehicle = obstacle->is_vehicle;
+    const float duration = vehicle ? section.time_to_apply_yaw_correction_on_car_collisions
                                    : section.time_to_apply_yaw_correction_on_world_collisions;
-    const float understeer = traffic ? section.understeer_on_car_collisions : section.understeer_on_world_collisions;
+    const float understeer = vehicle ? section.understeer_on_car_collisions : section.understeer_on_world_collisions;
     if (since_obstacle > duration) {
         obstacle.reset();
         return;
@@ -178,7 +199,7 @@ void CollisionState::turn_away(const settings::Collision& section, const Collisi
     if (speed_mph <= section.min_speed_to_apply_speed_loss_and_yaw_correction) return;
 
     const Axes axes = body.rotation_columns();
-    if (traffic && input.obstacle) {
+    if (vehicle && input.obstacle) {
         const float loss = std::min(section.friction_speed_loss_per_second.eval(speed_mph), speed_mph) * mps_per_mph;
         body.set_linear_velocity(velocity - axes.z * std::copysign(loss, dot(velocity, axes.z)));
     }

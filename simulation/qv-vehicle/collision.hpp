@@ -22,7 +22,7 @@ struct CrashSignal {
 // Something that the car drives along or has run into with its side.
 struct Obstacle {
     float side = 1;  // 1 on the car's +x side, -1 on its -x side
-    bool traffic = false;
+    bool is_vehicle = false;
 };
 
 struct ContactInput {
@@ -45,7 +45,7 @@ std::optional<CrashReason> is_crash(const settings::Collision& section, const Co
                                     const ContactEvent& event, const Axes& car);
 
 // Goes through the contacts of a tick, the newest first, right after the world's step. A car that is not wrecked by
-// them keeps the speed that it had along a wall, and is not thrown up.
+// them keeps the speed that it had along a wall, and is thrown neither up nor round.
 ContactResult process_events(const settings::Collision& section, const ContactInput& input,
                              std::span<const ContactEvent> events, CarBody& body);
 

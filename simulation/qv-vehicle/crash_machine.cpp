@@ -11,11 +11,12 @@ namespace qv_vehicle {
 
 namespace {
 
-// A car that lies on its roof, or hangs somewhere, is a wreck as well. No jump takes that long.
-bool is_stranded(const CrashInput& input, const CarBody& body) {
-    const bool slow = length(body.linear_velocity()) * mph_per_mps < 5;
-    const float longest_without_ground = slow ? 2 : 10;  // s
-    return input.air_time > longest_without_ground;
+// A car that lies on its roof or its side, or hangs somewhere, is a wreck as well. No jump takes that long.
+bool is_stranded(CrashState& state, const CrashInput& input, const CarBody& body) {
+    constexpr float longest_rest = 2, longest_jump = 10;  // s
+    const bool lies = input.grounded_wheels == 0 && length(body.linear_velocity()) * mph_per_mps < 5;
+    state.lying_time = lies ? state.lying_time + input.dt : 0;
+    return state.lying_time > longest_rest || input.air_time > longest_jump;
 }
 
 // True when the car begins to crash, or to crash in another way.
@@ -177,7 +178,7 @@ void settle(const CrashStep& step) {
 }  // namespace
 
 void CrashMachine::step(CrashInput input, Air& air, CrashBody& body, const CornerWorld* world, CrashRandom& random) {
-    if (input.cause == CrashCause::None && is_stranded(input, body)) input.cause = CrashCause::Simple;
+    if (is_stranded(state, input, body) && input.cause == CrashCause::None) input.cause = CrashCause::Simple;
     const bool first = choose_mode(state, *config, input, body, world, random);
 
     state.center_of_mass = input.center_of_mass;

@@ -41,7 +41,8 @@ struct CrashSpin {
 struct CrashState {
     int mode = crash_mode::none;
     CrashCause cause = CrashCause::None;
-    float time = 0;  // s in this mode
+    float time = 0;        // s in this mode
+    float lying_time = 0;  // s, for which the car has hardly moved and had no wheel on the ground
 
     V3 last_velocity;   // at the end of the last tick
     V3 start_velocity;  // before the crash

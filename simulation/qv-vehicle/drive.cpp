@@ -22,6 +22,7 @@ static void push_body(std::array<Wheel, 4>& wheels, const WheelParams& front, co
         const bool is_front = i < 2;
         const SuspendedWheel& suspended = suspension.wheels[i];
         const WheelInput wheel{
+            .grounded = suspended.grounded,
             .contact_point = suspended.contact_point,
             .contact_normal = suspended.contact_normal,
             .steering = is_front ? steering : Quat{},

@@ -37,9 +37,12 @@ static float wanted_acceleration(EngineState& engine, const settings::Engine& se
     float full = full_acceleration(engine, settings, input, speed);
     const float engine_brake = settings.engine_braking_vs_speed.eval(std::abs(speed));
 
-    // Standing on the brake puts the reverse gear in. The brake pedal then drives until the throttle is touched.
+    // Standing on the brake puts the reverse gear in. The brake pedal then drives until the throttle is touched. With
+    // the handbrake on the driver wants to stand.
     float pedal = input.throttle;
-    if (!engine.reversing) {
+    if (input.handbrake) {
+        engine.reversing = false;
+    } else if (!engine.reversing) {
         engine.reversing = input.throttle < 0.05f && input.forward_speed < 0.05f && input.brake > 0.1f;
     } else if (input.throttle > 0) {
         engine.reversing = false;

@@ -11,6 +11,7 @@ namespace qv_vehicle {
 struct EngineInput {
     float dt = 0;
     float steer = 0, brake = 0, throttle = 0;
+    bool handbrake = false;
     float wheel_speed = 0;      // m/s of tread, mean of the driven wheels
     float wheel_slip = 0;       // m/s by which they spin faster than the ground passes
     float forward_speed = 0;    // m/s

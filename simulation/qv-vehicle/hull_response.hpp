@@ -1,8 +1,9 @@
 #pragma once
 
 #include <optional>
+#include <span>
 
-#include "qv-physics/layers.hpp"
+#include "qv-physics/contact.hpp"
 #include "qv-vehicle/interface.hpp"
 
 // What a new contact of a car's hull does to the car: nothing at all, or how much friction and bounce. The physics
@@ -30,8 +31,9 @@ namespace hull_response {
 
 enum class Verdict { Keep, Refuse, RefuseWhilePushed };
 
-// Whether the contact counts. `normal` points towards the car.
-Verdict filter(const HullState& car, qv_physics::PairClass pair, const V3& position, const V3& normal);
+// Whether the contact counts. `normal` points towards the car; `touching` is everywhere the two touch on that side.
+Verdict filter(const HullState& car, qv_physics::PairClass pair, const V3& position, const V3& normal,
+               std::span<const qv_physics::WorldPoint> touching = {});
 
 struct Surface {
     float friction = 0, restitution = 0;

@@ -16,6 +16,7 @@ enum class RestEvent : std::uint8_t {
 
 struct RestInput {
     float throttle = 0, brake = 0;
+    bool handbrake = false;
     bool grounded = false;  // the car stands on its wheels
     bool hold = false;      // it has to stand, whatever the driver does
     float dt = 0;

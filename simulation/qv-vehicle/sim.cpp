@@ -34,7 +34,13 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
     suspension.prepare(settings->suspension, body);
 }
 
+// Nobody drives a wreck.
 RestEvent VehicleSim::step(const VehicleTick& tick) {
+    if (!crashing()) return run_stages(tick);
+    return run_stages({tick.body, Controls{}, tick.hits, tick.clearance, tick.crash, tick.dt});
+}
+
+RestEvent VehicleSim::run_stages(const VehicleTick& tick) {
     snapshot.capture(tick.body, suspension, air);
     take_contacts(tick);
     run_stranded(tick);
@@ -84,14 +90,33 @@ void VehicleSim::take_contacts(const VehicleTick& tick) {
     const ContactResult result = contact::process_events(settings->collision, input, contacts.events, tick.body);
     crash_signal = result.crash;
     obstacle = result.obstacle;
+    note_blocked_ways(tick);
+}
+
+void VehicleSim::note_blocked_ways(const VehicleTick& tick) {
+    constexpr float opposite = 0.5f;  // of a normal, along the car
+    since_blocked_ahead += tick.dt;
+    since_blocked_behind += tick.dt;
+    for (const ContactEvent& event : contacts.events) {
+        const float along = dot(event.normal, tick.body.rotation_columns().z);
+        if (along < -opposite) since_blocked_ahead = 0;
+        if (along > opposite) since_blocked_behind = 0;
+    }
 }
 
 void VehicleSim::run_stranded(const VehicleTick& tick) const {
+    constexpr float pressed = 0.2f;  // of a pedal
+    const bool backwards = engine.reversing && tick.controls.brake > pressed;
+    const bool forwards = !engine.reversing && tick.controls.throttle > pressed;
     const StrandedInput input{
         .air_state = air.state,
         .grounded_wheels = suspension.grounded,
         .since_contact = since_contact,
         .speed = snapshot.speed,
+        .wanted = backwards  ? -1.0f
+                  : forwards ? 1.0f
+                             : 0.0f,
+        .since_blocked = backwards ? since_blocked_behind : since_blocked_ahead,
         .held = hold,
         .dt = tick.dt,
     };
@@ -192,11 +217,12 @@ void VehicleSim::run_engine(const VehicleTick& tick) {
     input.steer = tick.controls.steer;
     input.brake = tick.controls.brake;
     input.throttle = tick.controls.throttle;
+    input.handbrake = tick.controls.handbrake;
     input.drift_exit_time = since_drift();
     input.all_down_time = air.all_down_time;
     input.collision_time = since_contact;
     input.hammer_allowed = since_contact > 2 && !crashing();
-    input.hold = hold;
+    input.hold = hold || crashing();
     engine.update(settings->engine, input, tick.body);
 }
 
@@ -332,6 +358,7 @@ RestEvent VehicleSim::run_rest_lock(const VehicleTick& tick) {
     const RestInput input{
         .throttle = tick.controls.throttle,
         .brake = tick.controls.brake,
+        .handbrake = tick.controls.handbrake,
         .grounded = air.state == AirState::Grounded,
         .hold = hold,
         .dt = tick.dt,

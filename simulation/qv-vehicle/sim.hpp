@@ -50,7 +50,8 @@ struct VehicleState {
     AreaEffect area_effect;
     std::optional<Obstacle> obstacle;  // of this tick
     std::optional<CrashSignal> crash_signal;
-    float since_contact = 99999;   // s, since the hull last touched something
+    float since_contact = 99999;                                      // s, since the hull last touched something
+    float since_blocked_ahead = 99999, since_blocked_behind = 99999;  // s, since it was something that stood in the way
     float slipping_past = 0;       // s, for which another car that this one was pushed into still counts as touched
     float high_speed_time = 0;     // s
     float high_speed_effects = 0;  // 0 to 1, how far they have built up
@@ -93,8 +94,11 @@ public:
     bool crashing() const { return crash && crash->state.mode != crash_mode::none; }
 
 private:
+    RestEvent run_stages(const VehicleTick& tick);
+
     // The stages of a tick, in their order.
     void take_contacts(const VehicleTick& tick);
+    void note_blocked_ways(const VehicleTick& tick);
     void run_stranded(const VehicleTick& tick) const;
     void run_crash(const VehicleTick& tick);
     void hold_on_slope(const VehicleTick& tick) const;

@@ -24,10 +24,11 @@ void Wheel::compute_forces(const WheelParams& params, const RigidBodyView& body,
     side = axes.to_world(input.steering.rotate({1, 0, 0}));
     normal = input.contact_normal;
 
-    // The engine has the tread to speed up, and through its friction the share of the car that rests on it.
+    // The engine has the tread to speed up and, where it meets the ground, the share of the car that rests on it.
     const float forward_mass = tyre::effective_mass(body, push_point, forward);
+    const float carried_mass = input.grounded ? forward_mass : 0;
     if (params.wheel_inertia > 0)
-        spin += (params.wheel_inertia + forward_mass) / params.wheel_inertia * input.drive_acceleration * dt;
+        spin += (params.wheel_inertia + carried_mass) / params.wheel_inertia * input.drive_acceleration * dt;
     spin -= std::copysign(std::min(std::abs(spin), input.brake_deceleration * dt), spin);
 
     constexpr float slowest_ground = 0.05f;  // m/s

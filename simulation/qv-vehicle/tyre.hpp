@@ -8,6 +8,7 @@ namespace qv_vehicle {
 using WheelParams = settings::Wheels;
 
 struct WheelInput {
+    bool grounded = true;
     V3 contact_point, contact_normal;
     Quat steering;                 // of the wheel, in the car frame
     float drive_acceleration = 0;  // m/s2

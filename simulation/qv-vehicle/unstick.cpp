@@ -8,8 +8,11 @@ bool stranded::update(const StrandedInput& input, CarBody& body) {
     constexpr float push = 40;  // m/s²
     const bool on_edge = input.grounded_wheels >= 1 && input.grounded_wheels <= 3;
     const bool settled = input.air_state == AirState::Grounded || input.air_state == AirState::Crashing;
-    if (!on_edge || settled || input.held || input.since_contact >= 2 || input.speed * mph_per_mps >= 2) return false;
-    body.force_and_spin(body.rotation_columns().z * push, input.dt);
+    constexpr float surely_free = 0.5f;  // s; a car that leans on something touches it again and again
+    const bool has_way = input.wanted != 0 && input.since_blocked > surely_free;
+    if (!on_edge || settled || input.held || !has_way || input.since_contact >= 2 || input.speed * mph_per_mps >= 2)
+        return false;
+    body.force_and_spin(body.rotation_columns().z * (input.wanted * push), input.dt);
     return true;
 }
 

@@ -14,6 +14,8 @@ struct StrandedInput {
     int grounded_wheels = 0;
     float since_contact = 99999;  // s, since the hull last touched something
     float speed = 0;              // m/s
+    float wanted = 0;             // 1 when the driver wants to go on, -1 when he wants to go back
+    float since_blocked = 99999;  // s, since something stood in that way
     bool held = false;            // something outside holds the car where it is: leave it there
     float dt = 0;
 };
@@ -29,7 +31,8 @@ struct GreasedWallInput {
 
 namespace stranded {
 
-// Pushes a car forward that hangs on an edge with some of its wheels in the air. True when it did.
+// Pushes a car that hangs on an edge with some of its wheels in the air the way its driver wants to go. Never against a
+// wall: the push is ten times as strong as the reverse gear. True when it did.
 bool update(const StrandedInput& input, CarBody& body);
 
 }  // namespace stranded

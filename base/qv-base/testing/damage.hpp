@@ -77,6 +77,16 @@ bool accepts(Read& read, std::span<const std::uint8_t> bytes) {
 
 }  // namespace damage_detail
 
+// For a file that was crafted to cost a reader more time or memory than its size explains: it is read once, within the
+// same limits as in the damage test, and may be accepted or refused.
+template <typename Read>
+void expect_reads_cheaply(std::span<const std::uint8_t> crafted, Read read) {
+    const FatalThrows fatal_throws;
+    std::snprintf(damage_detail::current_case.data(), damage_detail::current_case.size(), "crafted file of %zu bytes",
+                  crafted.size());
+    damage_detail::accepts(read, crafted);
+}
+
 // The test that every reader of a file format takes part in: it reads a valid file cut at every length, and with every
 // byte changed to several values (samples of both when the file is large). Each time the reader has to give a value or
 // an error, quickly, and without far more memory than the file's size explains. Reads outside the bytes and too much

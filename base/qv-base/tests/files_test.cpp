@@ -64,6 +64,17 @@ TEST_F(Files, ADeviceStaysOne) {
     EXPECT_TRUE(fs::is_character_file(link));
     EXPECT_EQ(entry_count(), 1);
 }
+
+TEST_F(Files, ALinkLeadsToWhatIsWritten) {
+    fs::create_directory(folder / "kept");
+    fs::create_symlink("kept/settings", folder / "first");
+    fs::create_symlink(folder / "first", folder / "second");
+    for (const std::string_view content : {"new", "changed"}) {
+        ASSERT_TRUE(write_file(folder / "second", bytes_of(content)));
+        EXPECT_TRUE(fs::is_symlink(folder / "first") && fs::is_symlink(folder / "second"));
+        EXPECT_EQ(text_of(read_file(folder / "kept" / "settings").value()), content);
+    }
+}
 #endif
 
 TEST_F(Files, GameNamesAreFoundInAnyCase) {

@@ -6,6 +6,8 @@
 #include <map>
 #include <optional>
 #include <span>
+#include <stdexcept>
+#include <thread>
 
 #include "qv-base/debug.hpp"
 #include "qv-base/fatal.hpp"
@@ -212,6 +214,14 @@ TEST(FatalDeathTest, TellsTheHandlerAndEndsTheProgram) {
             fatal("no road");
         },
         testing::ExitedWithCode(3), "no road.*\n.*no log");
+    EXPECT_EXIT(
+        {
+            set_fatal_handler(
+                [](std::string_view message) { fprintf(stderr, "log: %s; ", std::string(message).c_str()); });
+            end_on_uncaught_exceptions();
+            std::thread([] { throw std::out_of_range("lap 4 of 3"); }).join();
+        },
+        testing::ExitedWithCode(3), "log: uncaught exception: lap 4 of 3; uncaught exception: lap 4 of 3");
 }
 
 }  // namespace

@@ -77,12 +77,12 @@ TEST_F(GameFolder, OpensTheArchivesOfARaceInTheirOrder) {
     write_archive("data/old_powerplays.ark.bak");
     const auto files = Files::open(folder, "docks");
     ASSERT_TRUE(files) << files.error();
-    const auto [resident, level, static_sectors, stream_sectors] = files->archives();
+    const auto [resident, level, static_sectors, stream_sectors, powerplays] = files->archives();
     EXPECT_THAT(names({resident, level, static_sectors, stream_sectors}),
                 ElementsAre("data/resident.ark", "data/environments/levels/docks/docks.ark",
                             "data/environments/levels/docks/sectors/docks.static.ark",
                             "data/environments/levels/docks/sectors/docks.stream.ark"));
-    EXPECT_THAT(names(files->powerplay_archives()), ElementsAre("data/dlc_powerplays.ark", "data/powerplays.ark"));
+    EXPECT_THAT(names(powerplays), ElementsAre("data/dlc_powerplays.ark", "data/powerplays.ark"));
 
     EXPECT_THAT(Files::open(folder, "hills").error(), EndsWith("levels/hills/hills.ark: No such file or directory"));
     fs::create_directories(folder / "data/a_powerplays.ark");

@@ -16,7 +16,8 @@ heli::Run demo_run(bool revenge, const PlaceTable& table) {
     const auto setup = [](const std::string& path) {
         return qv_modes::setup::Setup::parse(archives::text(demo_game().archives, "gamelogic/" + path).value());
     };
-    return heli::Run(revenge, setup(revenge ? "gamemodes/helicopterrevenge.params" : "gamemodes/helicoptersurvival.params"),
+    return heli::Run(revenge,
+                     setup(revenge ? "gamemodes/helicopterrevenge.params" : "gamemodes/helicoptersurvival.params"),
                      setup("nemesis/helicoptertemplate.params"), table);
 }
 

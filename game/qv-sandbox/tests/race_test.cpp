@@ -18,8 +18,8 @@ TEST(Track, GivesThePlaceAtADistance) {
         float distance;
         V3 position, direction;
     } cases[] = {
-        {0, {0, 0, 25}, {0, 0, 1}},      {-10, {0, 0, 15}, {0, 0, 1}}, {100, {25, 0, 100}, {1, 0, 0}},
-        {500, {25, 0, 100}, {1, 0, 0}},  {-410, {0, 0, 15}, {0, 0, 1}}, {390, {0, 0, 15}, {0, 0, 1}},
+        {0, {0, 0, 25}, {0, 0, 1}},     {-10, {0, 0, 15}, {0, 0, 1}},  {100, {25, 0, 100}, {1, 0, 0}},
+        {500, {25, 0, 100}, {1, 0, 0}}, {-410, {0, 0, 15}, {0, 0, 1}}, {390, {0, 0, 15}, {0, 0, 1}},
     };
     for (const auto& [distance, position, direction] : cases) {
         const auto place = track.at(distance);
@@ -80,6 +80,7 @@ TEST(Race, ScoreFollowsTheWayAtTheLineToo) {
         }
     }
     EXPECT_EQ(runner.race.laps_done, 2u);
+    EXPECT_EQ(runner.race.place(runner.track, std::vector<float>{900, runner.race.score(runner.track), 700}), 2u);
 }
 
 TEST(Race, OnlyAForwardCrossingThroughTheGateEndsALap) {

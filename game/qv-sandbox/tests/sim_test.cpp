@@ -31,7 +31,8 @@ V3 origin(const Sim& sim, const qv_driving::Car& car) {
 }
 
 // Ticks until the race is over and all opponents have finished; calls `look` after each.
-void run_to_end(Sim& sim, const std::function<void()>& look = [] {}) {
+void run_to_end(
+    Sim& sim, const std::function<void()>& look = [] {}) {
     constexpr std::uint64_t longest = 20 * 60 * 60;
     const auto is_done = [&] {
         const auto has_finished = [](const AiCar& car) { return car.finish || car.eliminated; };
@@ -69,12 +70,13 @@ TEST(Sim, EightDriversFinishThreeLapsTheSameWayEveryTime) {
 TEST(Sim, APlayerRacesAgainstDriversWithoutAnAutopilotOfHisOwn) {
     Options options = race(7, 1);
     options.ai->autopilot = false;
+    options.slot = 8;  // nobody behind him, who would push him along
     Sim sim = demo_sim(options);
     const V3 start = origin(sim, sim.car);
-    while (sim.ticks() < 900) sim.tick({});
-    EXPECT_LT(length(origin(sim, sim.car) - start), 1);
-    EXPECT_EQ(sim.hud()->place, 8u);  // they have found their way round him
-    while (sim.ticks() < 1100) sim.tick({.throttle = 1});
+    while (sim.ticks() < 400) sim.tick({});
+    EXPECT_LT(length(origin(sim, sim.car) - start), 0.1f);
+    EXPECT_EQ(sim.hud()->place, 8u);
+    while (sim.ticks() < 600) sim.tick({.throttle = 1});
     EXPECT_GT(length(origin(sim, sim.car) - start), 30);
 }
 

@@ -11,8 +11,8 @@
 
 namespace qv_sandbox {
 
-// A square of 100 m sides with a node every 50 m, driven through (0, 0, 0), (0, 0, 100), (100, 0, 100), (100, 0, 0). The
-// start line lies between the first two nodes.
+// A square of 100 m sides with a node every 50 m, driven through (0, 0, 0), (0, 0, 100), (100, 0, 100), (100, 0, 0).
+// The start line lies between the first two nodes.
 inline Track square_loop() {
     constexpr float corners[8][2] = {{0, 0}, {0, 50}, {0, 100}, {50, 100}, {100, 100}, {100, 50}, {100, 0}, {50, 0}};
     std::vector<demo::RoadNode> loop;
@@ -22,9 +22,12 @@ inline Track square_loop() {
         loop.push_back({.position = {x, 0, z}, .heading = std::atan2(next_x - x, next_z - z), .width = 20});
     }
     const auto lip = qv_level::track::parse_lip(demo::route::network(loop)).value();
-    const qv_level::track::Checkpoint line = {
-        .position = {0, 0, 25}, .normal = {0, 0, 1}, .axes = {{{1, 0, 0}, {0, 1, 0}}}, .size = {0, 10, 5}, .link = 0,
-        .hit_fraction = 0.5f};
+    const qv_level::track::Checkpoint line = {.position = {0, 0, 25},
+                                              .normal = {0, 0, 1},
+                                              .axes = {{{1, 0, 0}, {0, 1, 0}}},
+                                              .size = {0, 10, 5},
+                                              .link = 0,
+                                              .hit_fraction = 0.5f};
     return Track(line, 400, std::vector<float>{0, 50, 100, 150, 200, 250, 300, 350}, lip);
 }
 

@@ -29,8 +29,8 @@ struct Ride {
     void tick(bool crashing) {
         constexpr float dt = 1.0f / 60, speed = 5;  // slower than any truck
         distance += speed * dt;
-        run.update({.loop_length = 1000, .race_distance = distance, .mph = 11, .height = 0, .dt = dt,
-                    .crashing = crashing});
+        run.update(
+            {.loop_length = 1000, .race_distance = distance, .mph = 11, .height = 0, .dt = dt, .crashing = crashing});
     }
 
     // Wrecks the car until it is put back; the seconds until then.

@@ -116,6 +116,81 @@ TEST(Car, ClimbsARamp) {
     EXPECT_GT(track.velocity().y, 2);
 }
 
+// What it loses is the speed straight into the ramp.
+TEST(Car, RunsUpASteepRampWithoutLosingItsSpeed) {
+    TestTrack track({0, 0, -100});
+    track.add(plate({{{-10, 0, 0}, {-10, 30, 100}, {10, 30, 100}, {10, 0, 0}}}, 5, 1));
+    track.run(60);
+    track.world.set_velocity(track.car.body(), {0, 0, 45.6f}, {});  // 102 mph
+    for (qv_vehicle::Wheel& wheel : track.car.sim().wheels) wheel.spin = 45.6f;
+    while (track.origin().z < 20) track.tick({.throttle = 1});
+    EXPECT_GT(track.status.mph, 94);
+}
+
+// Over the end of a ramp, with the throttle down: the wheels may not have run away from the car when it lands.
+TEST(Car, LandsWithTheSpeedThatItHadInTheAir) {
+    TestTrack track({0, 0, -60});
+    track.add(plate({{{-10, 0, -40}, {-10, 3, -20}, {10, 3, -20}, {10, 0, -40}}}, 5, 1));
+    track.run(60);
+    track.world.set_velocity(track.car.body(), {0, 0, 30}, {});
+    for (qv_vehicle::Wheel& wheel : track.car.sim().wheels) wheel.spin = 30;
+    float in_air = 0, most = 0;
+    for (int i = 0; i < 240; ++i) {
+        track.tick({.throttle = 1});
+        if (track.status.air_state == qv_vehicle::AirState::Airborne) in_air = most = track.velocity().z;
+        if (in_air > 0) most = std::max(most, track.velocity().z - in_air);
+        if (in_air > 0 && track.status.grounded_wheels == 4 && track.car.sim().air.all_down_time > 0.1f) break;
+    }
+    ASSERT_GT(in_air, 20);
+    EXPECT_NEAR(track.velocity().z, in_air, 2);
+}
+
+// With its nose at a wall and a wheel over the edge of a kerb it cannot go on, but it can go back.
+TEST(Car, BacksAwayFromAWallWithAWheelInTheAir) {
+    for (const float kerb : {0.12f, 0.3f}) {
+        TestTrack track;
+        track.add(plate({{{9, 0, 3}, {-9, 0, 3}, {-9, 4, 3}, {9, 4, 3}}}, 9, 2));
+        track.add(plate({{{0.2f, kerb, 0.5f}, {0.2f, kerb, 3}, {3, kerb, 3}, {3, kerb, 0.5f}}}, 1, 1));
+        track.run(240, {.throttle = 1});
+        ASSERT_LT(track.origin().z, 1.5f);
+        track.run(240, {.brake = 1});
+        EXPECT_LT(track.origin().z, -3) << kerb;
+    }
+}
+
+// What a driver does who is out of the race. On a slope the brakes hold the car too.
+TEST(Car, StandsStillWithBothBrakesOn) {
+    for (const float slope : {0.0f, 0.1f}) {
+        TestTrack track({0, 0, 100}, heading(180));
+        if (slope > 0)
+            track.add(
+                plate({{{-50, 0.1f, 0}, {-50, 0.1f + 200 * slope, 200}, {50, 0.1f + 200 * slope, 200}, {50, 0.1f, 0}}},
+                      5, 10));
+        track.car.respawn(track.world, {0, 100 * slope + 0.2f, 100}, heading(180));
+        const CarControls out_of_race{.brake = 1, .handbrake = true};
+        track.run(120, out_of_race);
+        const V3 place = track.origin();
+        track.run(600, out_of_race);
+        EXPECT_LT(length(track.origin() - place), 0.1f) << slope;
+    }
+}
+
+TEST(Car, PushesAnotherCarAndNeverDrivesThroughIt) {
+    TestTrack track;
+    Car other = Car::spawn(track.world, demo_car_spec(), {0.5f, 0, 15}, {});
+    track.run(30);
+    track.world.set_velocity(track.car.body(), {0, 0, 20}, {});
+    float nearest = 15;
+    for (int i = 0; i < 90; ++i) {
+        track.tick();
+        other.update(track.world, {}, track);
+        nearest = std::min(nearest, length(other.origin(track.world) - track.origin()));
+    }
+    EXPECT_GT(nearest, 3.9f) << "they are 4 m long";
+    EXPECT_GT(other.origin(track.world).z, 20);
+    EXPECT_LT(track.velocity().z, 13);
+}
+
 // The wall consists of cells of 2 m: at none of their seams may the hull catch.
 TEST(Car, SlidesAlongAWallAndKeepsItsSpeed) {
     for (const float angle : {2.0f, 10.0f, 20.0f}) {
@@ -198,10 +273,51 @@ TEST(Car, IsWreckedByAWallAndMendedWhenItIsPutBack) {
     }
     EXPECT_NEAR(track.origin().z, 58, 1);
 
+    for (int i = 0; i < 300; ++i) {
+        track.world.step();
+        track.status = track.car.update_with_crash(track.world, {.throttle = 1}, track, random);
+    }
+    EXPECT_LT(track.status.mph, 1) << "nobody drives a wreck";
+
     track.car.respawn(track.world, {}, {});
     track.run(120);
     EXPECT_EQ(track.status.air_state, qv_vehicle::AirState::Grounded);
     EXPECT_NEAR(track.origin().y, -0.0377f, 3e-4f) << "as heavy as before";
+}
+
+TEST(Car, IsAWreckOnItsRoofAndOnItsSide) {
+    for (const V3& up : {V3{0, -1, 0}, V3{1, 0, 0}}) {
+        TestTrack track;
+        track.car.enable_contacts(track.world);
+        track.car.enable_crash(std::make_shared<const qv_vehicle::CrashConfig>());
+        track.car.respawn(track.world, {0, 2, 0}, frame_from_forward_up({0, 0, 1}, up));
+        qv_vehicle::CrashRandom random;
+        for (int i = 0; i < 360 && !track.car.sim().crashing(); ++i) {
+            track.world.step();
+            track.car.update_with_crash(track.world, {}, track, random);
+        }
+        EXPECT_TRUE(track.car.sim().crashing()) << up.x;
+    }
+}
+
+// Also a car that glides over low edges. It moves by a sixth of a metre in a tick.
+TEST(Car, IsNotSwallowedAndThrownBackByAWall) {
+    for (const float speed : {5.0f, 10.0f, 15.0f}) {
+        TestTrack track;
+        track.add(plate({{{60, 0, 20}, {-60, 0, 20}, {-60, 4, 20}, {60, 4, 20}}}, 60, 2));
+        track.car.enable_contacts(track.world);
+        track.run(30);
+        track.world.set_velocity(track.car.body(), {0, 0, speed}, {});
+        float farthest = 0, fastest = 0, back = 0;
+        for (int i = 0; i < 240; ++i) {
+            track.tick({.throttle = 0.5f});
+            farthest = std::max(farthest, track.origin().z + 2);
+            fastest = std::max(fastest, track.velocity().z);
+            back = std::min(back, track.velocity().z);
+        }
+        EXPECT_LT(farthest, 20.2f) << speed;
+        EXPECT_GT(back, -0.25f * fastest) << speed;
+    }
 }
 
 TEST(Car, ComesBackFromOutsideTheWorld) {

@@ -5,9 +5,9 @@
 namespace qv_driving {
 namespace {
 
+using qv_math::V3;
 using qv_physics::MotionType;
 using qv_physics::PairClass;
-using qv_math::V3;
 
 constexpr qv_physics::BodyId car = 5, other = 2;
 
@@ -59,6 +59,11 @@ TEST(ChassisListener, AMovingCarGlidesOverLowEdges) {
     EXPECT_FALSE(feed.answer(kerb).disabled);
     feed.record->car.speed = 10;
     EXPECT_TRUE(feed.answer(kerb).disabled);
+    const std::array touching{qv_physics::WorldPoint{.position = {0, 0.3f, 2}},
+                              qv_physics::WorldPoint{.position = {0, 1.4f, 2}}};
+    auto foot_of_a_wall = kerb;
+    foot_of_a_wall.touching = touching;
+    EXPECT_FALSE(feed.answer(foot_of_a_wall).disabled);
     EXPECT_FALSE(feed.answer(front_hit(PairClass::VehicleAndEnvironment)).disabled);
 }
 

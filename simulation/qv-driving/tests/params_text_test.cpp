@@ -174,7 +174,8 @@ TEST(Settings, KnowEveryKeyOfTheDemoCars) {
         if (!file.path.ends_with(".params")) continue;
         ++texts;
         for (const auto& entry : qv_assets::params::parse(qv_base::text_of(file.contents)).entries) {
-            const std::string group = entry.dir.substr(entry.dir.find('/', std::string("Vehicles/Config/").size()) + 1);
+            const std::string path(entry.dir);
+            const std::string group = path.substr(path.find('/', std::string("Vehicles/Config/").size()) + 1);
             EXPECT_TRUE(known.contains(group + "/" + entry.name)) << file.path << ": " << group << "/" << entry.name;
         }
     }

@@ -11,6 +11,7 @@
 
 #include "../tests/test_track.hpp"
 #include "qv-base/numbers.hpp"
+#include "qv-base/testing/allocations.hpp"
 #include "qv-driving/level.hpp"
 #include "qv-math/random.hpp"
 
@@ -66,9 +67,7 @@ public:
         float height, height_at_end;
     };
 
-    PlaceBuilder() {
-        add_surface({-half_size, -half_size, 2 * half_size, 2 * half_size, 0, 0}, 4);
-    }
+    PlaceBuilder() { add_surface({-half_size, -half_size, 2 * half_size, 2 * half_size, 0, 0}, 4); }
 
     void add(const Block& block) {
         add_surface(block, 2);
@@ -125,8 +124,8 @@ qv_physics::Mesh make_place(qv_math::Random random) {
     PlaceBuilder place;
     constexpr float wall = 5;
     for (const float side : {-half_size, half_size - wall}) {
-        place.add({side, -half_size, wall, 2 * half_size, 6, 6});
-        place.add({-half_size + wall, side, 2 * (half_size - wall), wall, 6, 6});
+        place.add({side, -half_size, wall, 2 * half_size, 30, 30});
+        place.add({-half_size + wall, side, 2 * (half_size - wall), wall, 30, 30});
     }
     const auto add_blocks = [&](int count, float least_width, float most_width, float height, float height_at_end) {
         while (count-- > 0) {
@@ -201,35 +200,50 @@ void drive(const DriveOptions& options) {
     const SurfaceMaterials materials;
     Driver driver(options.seed);
     double way = 0;
-    int minutes_without_way = 0, turned_over = 0, on_roof = 0, fallen = 0;
+    int minutes_without_way = 0, put_back = 0, lying = 0, fallen = 0;
     float fastest = 0, highest = 0;
+    std::uint64_t allocated = 0;
     for (std::uint32_t minute = 0; minute < options.minutes; ++minute) {
         const double way_before = way;
+        CarStatus status;
         for (int tick = 0; tick < 3600; ++tick) {
             const V3 before = car.origin(world);
+            if (minute == 0 && tick == 1) allocated = qv_base::allocations;
             world.step();
-            const CarStatus status = car.update(world, driver.drive(before), materials);
+            status = car.update(world, driver.drive(before), materials);
             const V3 after = car.origin(world);
             way += length(after - before);
             fastest = std::max(fastest, status.mph);
             const float height = after.y - ground_height(after.x, after.z);
             highest = std::max(highest, height);
 
-            // Who lies on the roof waits to be put back, as in a race. So does who has fallen out of the world.
-            const bool lies = world.body(car.body()).transform.q.rotate({0, 1, 0}).y < 0.3f;
-            on_roof = lies ? on_roof + 1 : 0;
+            // Who lies there without a wheel on the ground waits to be put back, as in a race, and so does who has
+            // fallen out of the world.
+            const bool lies = status.grounded_wheels == 0 && status.mph < 5;
+            lying = lies ? lying + 1 : 0;
             const bool fell = !(height > -10);
-            if (on_roof < 300 && !fell) continue;
-            ++(fell ? fallen : turned_over);
-            on_roof = 0;
+            if (lying < 300 && !fell) continue;
+            ++(fell ? fallen : put_back);
+            lying = 0;
             car.respawn(world, {0, ground_height(0, 0) + 0.5f, 0}, {});
         }
-        minutes_without_way += way - way_before < 20;
+        if (way - way_before >= 20) continue;
+        if (minutes_without_way++ > 0) continue;
+        const V3 place = car.origin(world);
+        const V3 nose = world.body(car.body()).transform.q.rotate({0, 0, 1});
+        fmt::print(
+            "minute {}: stuck at {:.2f}, {:.2f} m above the ground, {:.2f} with its nose towards {:.2f}, {:.2f}, "
+            "{:.2f} and {} wheels on the ground\n",
+            minute, place.x, place.y - ground_height(place.x, place.z), place.z, nose.x, nose.y, nose.z,
+            status.grounded_wheels);
     }
     fmt::print("{:.1f} km in {} minutes, up to {:.0f} mph and {:.1f} m above the ground\n", way / 1000, options.minutes,
                fastest, highest);
-    fmt::print("{} minutes without getting on, {} times on the roof, {} times out of the world\n", minutes_without_way,
-               turned_over, fallen);
+    fmt::print(
+        "{} minutes without getting on; put back {} times because it lay there, {} times because it fell out of the "
+        "world\n",
+        minutes_without_way, put_back, fallen);
+    fmt::print("memory was taken {} times after the first tick\n", qv_base::allocations - allocated);
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "ground.hpp"
+#include "qv-physics/broadphase.hpp"
 #include "qv-physics/world.hpp"
 
 namespace qv_physics {
@@ -57,6 +58,28 @@ void cast_ray_down(benchmark::State& state) {
     for (auto _ : state) benchmark::DoNotOptimize(world.cast_ray({100, 9, 100}, {100, -9, 100}, 8));
 }
 BENCHMARK(cast_ray_down)->Arg(0)->Arg(300)->Arg(3000)->Unit(benchmark::kNanosecond);
+
+// Eight cars go up and down over things that all lie at one height.
+void broadphase_of_a_hilly_race(benchmark::State& state) {
+    const auto box_at = [](const V3& place) { return Aabb{place, place}.widened(0.5f); };
+    Broadphase broadphase;
+    const auto props = static_cast<std::uint32_t>(state.range(0));
+    for (std::uint32_t id = 0; id < props; ++id) {
+        broadphase.add(id, box_at({static_cast<float>(id % 60) * 10, 0, static_cast<float>(id / 60) * 10}));
+    }
+    for (std::uint32_t car = 0; car < 8; ++car) broadphase.add(props + car, box_at({}));
+    float way = 0;
+    for (auto _ : state) {
+        way += 0.5f;
+        for (std::uint32_t car = 0; car < 8; ++car) {
+            const float x = 300 + 290 * std::sin(way * 0.003f + static_cast<float>(car));
+            broadphase.update(props + car, box_at({x, 1 + std::sin(way * 0.2f), 50.0f * static_cast<float>(car)}));
+        }
+        broadphase.added.clear();
+        broadphase.removed.clear();
+    }
+}
+BENCHMARK(broadphase_of_a_hilly_race)->Arg(2400)->Unit(benchmark::kMicrosecond);
 
 void update_phantoms(benchmark::State& state) {
     World world;

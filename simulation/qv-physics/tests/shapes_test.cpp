@@ -263,14 +263,15 @@ TEST(CollisionFilter, GoesByLayersOrWithinAGroupBySystems) {
     } cases[] = {
         {3, 9, true},
         {8, 9, true},
-        {3, 3, false},
-        {3, 2, false},
+        {3, 3, true},
+        {3, 2, true},
+        {3, 4, false},
         {8, 2, false},
         {18, 0, true},
         {18, 31, false},
         {word(0, 0, 1, 3), word(5, 1, 0, 9), true},   // one without a group: layers
-        {word(4, 0, 1, 3), word(5, 0, 2, 3), false},  // two groups: layers
-        {word(5, 0, 1, 3), word(5, 0, 2, 3), true},   // one group: systems, whatever the layers
+        {word(4, 0, 1, 3), word(5, 0, 2, 4), false},  // two groups: layers
+        {word(5, 0, 1, 3), word(5, 0, 2, 4), true},   // one group: systems, whatever the layers
         {word(5, 0, 1, 9), word(5, 1, 2, 3), false},
         {word(5, 0, 0, 9), word(5, 0, 0, 3), false},
     };
@@ -283,9 +284,9 @@ TEST(CollisionFilter, GoesByLayersOrWithinAGroupBySystems) {
 
 TEST(CollisionFilter, CanBeChangedByPairsOfLayers) {
     CollisionFilter filter = CollisionFilter::shipped();
-    filter.enable_pair(3, 2);
-    EXPECT_TRUE(filter.is_collision_enabled(2, 3) && filter.is_collision_enabled(3, 2));
-    filter.disable_pair(2, 3);
+    filter.enable_pair(3, 5);
+    EXPECT_TRUE(filter.is_collision_enabled(5, 3) && filter.is_collision_enabled(3, 5));
+    filter.disable_pair(5, 3);
     EXPECT_EQ(filter.masks, CollisionFilter::shipped().masks);
     const qv_base::FatalThrows fatal_throws;
     EXPECT_THROW(filter.enable_pair(1, 32), qv_base::FatalError);

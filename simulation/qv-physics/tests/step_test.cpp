@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "qv-base/fatal.hpp"
 #include "qv-physics/world.hpp"
 #include "scenes.hpp"
 
@@ -55,6 +56,67 @@ TEST(WorldStep, BallBouncesOnlyWhenItArrivesFastEnough) {
     };
     for (const auto& [speed, left] : {Case{3, 3 * 91 / 128.0f}, Case{0.5f, 0}}) {
         EXPECT_NEAR(speed_after_bounce({}, {.shape = floor_mesh()}, speed), left, 0.06f) << speed;
+    }
+}
+
+// Gravity goes on in the step in which a ball arrives, and is no part of its blow.
+TEST(WorldStep, BallNeverBouncesHigherThanItFell) {
+    World world;
+    world.add_body({.shape = floor_mesh(), .restitution = 1});
+    BodyDesc desc = dynamic({Sphere{0.5f}}, {1, 2.5f, 0});
+    desc.restitution = 1;
+    const BodyId lively = world.add_body(desc);
+    desc.transform.p = {-5, 0.503f, 0};  // arrives with 0.3 m/s, which is too slow to bounce
+    const BodyId slow = world.add_body(desc);
+    float highest = 0, slow_top = 0;
+    for (int step = 0; step < 1800; ++step) {
+        world.step();
+        if (step > 1500) highest = std::max(highest, world.body(lively).transform.p.y);
+        slow_top = std::max(slow_top, world.body(slow).transform.p.y);
+    }
+    EXPECT_NEAR(highest, 2.5f, 0.05f);
+    EXPECT_LT(slow_top, 0.504f);
+}
+
+// Floor and wall are one mesh. With one plane of friction for both the prop would climb the wall.
+TEST(WorldStep, WhatSlidesIntoAWallStaysOnTheFloorAndOnThisSideOfTheWall) {
+    std::vector<V3> corners;
+    std::vector<Mesh::Triangle> triangles;
+    const auto add = [&](const V3& a, const V3& b, const V3& c, const V3& d) {
+        const auto first = static_cast<std::uint32_t>(corners.size());
+        corners.insert(corners.end(), {a, b, c, d});
+        triangles.insert(triangles.end(), {{first, first + 1, first + 2}, {first, first + 2, first + 3}});
+    };
+    for (float x = -20; x < 20; x += 4) {
+        for (float z = -20; z < 10; z += 5) add({x, 0, z}, {x, 0, z + 5}, {x + 4, 0, z + 5}, {x + 4, 0, z});
+        for (float y = 0; y < 4; y += 2) add({x, y, 10}, {x, y + 2, 10}, {x + 4, y + 2, 10}, {x + 4, y, 10});
+    }
+    const Shape room{std::make_shared<const Mesh>(corners, triangles)};
+    const Shape slanted = *Shape::hull(std::vector<V3>{{-0.5f, -0.5f, -0.5f},
+                                                       {0.5f, -0.5f, -0.5f},
+                                                       {0.5f, -0.5f, 0.5f},
+                                                       {-0.5f, -0.5f, 0.5f},
+                                                       {-0.3f, 0.5f, -0.3f},
+                                                       {0.3f, 0.5f, -0.3f},
+                                                       {0.3f, 0.5f, 0.3f},
+                                                       {-0.3f, 0.5f, 0.3f}});
+    struct Case {
+        const Shape& shape;
+        float highest;  // m: slanted sides lift a prop a little, with all the right in the world
+    };
+    for (const auto& [shape, highest] : {Case{cube(), 0.05f}, Case{slanted, 0.4f}}) {
+        for (int place = 0; place < 10; ++place) {
+            World world;
+            world.add_body({.shape = room, .friction = 0.5f, .restitution = 0.4f});
+            const BodyId id = world.add_body(dynamic(shape, {0.37f * static_cast<float>(place), 0.5f, 3}, 20));
+            world.set_velocity(id, {0, 0, 12}, {});
+            for (int step = 0; step < 120; ++step) {
+                world.step();
+                const V3& p = world.body(id).transform.p;
+                ASSERT_LT(p.y, 0.5f + highest) << place;
+                ASSERT_LT(p.z, 9.9f) << place;
+            }
+        }
     }
 }
 
@@ -287,7 +349,9 @@ TEST(WorldStep, RealEdgesStopACar) {
             float farthest = 0;
             for (int step = 0; step < 30; ++step) {
                 world.step();
-                farthest = std::max(farthest, world.body(car).transform.p.z + 2);
+                const V3& place = world.body(car).transform.p;
+                if (place.x > x + 0.3f) break;  // glanced off, and may go on beside the obstacle
+                farthest = std::max(farthest, place.z + 2);
             }
             EXPECT_GT(farthest, 39.8f) << name << " " << speed;
             EXPECT_LT(farthest, 40.2f) << name << " " << speed;
@@ -332,6 +396,39 @@ struct Events {
     std::vector<std::string> log;
 };
 
+// A listener that takes a body out of the world when it is hit.
+struct Remover final : ContactListener {
+    World& world;
+    explicit Remover(World& from) : world(from) {}
+    void contact_added(ContactEvent& event) override { world.remove_body(event.body_b); }
+};
+
+TEST(WorldStep, ListenerThatChangesTheWorldEndsTheProgram) {
+    const qv_base::FatalThrows fatal_throws;
+    World world;
+    world.add_body({.shape = floor_mesh()});
+    world.add_body(dynamic(cube(), {0, 0.5f, 0}));
+    world.add_listener(std::make_unique<Remover>(world));
+    EXPECT_THROW(world.step(), qv_base::FatalError);
+}
+
+// A body that turns while it slides: the ground's normal must not turn with it.
+TEST(WorldStep, TellsWhatABodyTouchedAsItWasThen) {
+    World world;
+    const BodyId id = world.add_body(dynamic(cube(), {0, 0.5f, 0}));
+    world.add_body({.shape = floor_mesh()});  // is newer than the body
+    run(world, 2);
+    world.set_velocity(id, {3, 0, 0}, {6, 0, 0});
+    world.step();
+    std::vector<ContactEvent> contacts;
+    world.contacts_of(id, contacts);
+    ASSERT_FALSE(contacts.empty());
+    for (const ContactEvent& contact : contacts) {
+        EXPECT_LT(length(contact.normal - V3{0, -1, 0}), 1e-5f);
+        EXPECT_NEAR(std::abs(contact.position.x - world.body(id).transform.p.x), 0.5f, 0.01f);
+    }
+}
+
 class Recorder final : public ContactListener {
 public:
     Recorder(Events& events, bool disable) : events_(events), disable_(disable) {}
@@ -359,7 +456,7 @@ TEST(WorldStep, ListenerHearsOfAContactFromItsBeginToItsEnd) {
                                        Case{true, {"added"}}}) {
         Events events;
         World world;
-        world.set_listener(std::make_unique<Recorder>(events, disable));
+        world.add_listener(std::make_unique<Recorder>(events, disable));
         world.add_body({.shape = floor_mesh()});
         const BodyId ball = world.add_body(dynamic({Sphere{0.5f}}, {5, 0.5f, 1}));
         run(world, 2);
@@ -367,6 +464,18 @@ TEST(WorldStep, ListenerHearsOfAContactFromItsBeginToItsEnd) {
         EXPECT_EQ(events.log, log);
         EXPECT_EQ(world.manifold(0, ball), nullptr);
     }
+}
+
+TEST(WorldStep, ListenersHearOneAfterTheOther) {
+    Events first, second;
+    World world;
+    world.add_listener(std::make_unique<Recorder>(first, true));
+    world.add_listener(std::make_unique<Recorder>(second, false));  // has the last word
+    world.add_body({.shape = floor_mesh()});
+    world.add_body(dynamic({Sphere{0.5f}}, {5, 0.5f, 1}));
+    run(world, 1);
+    EXPECT_THAT(first.log, testing::ElementsAre("added", "confirmed"));
+    EXPECT_EQ(second.log, first.log);
 }
 
 TEST(WorldStep, SleepersWakeWhenSomethingComes) {
@@ -408,11 +517,15 @@ TEST(Motion, SenselessSpeedsStopABodyAndHighOnesAreCut) {
     // Half a turn's angle is 0.9 quarter turns at most: 169.6 rad/s.
     EXPECT_NEAR(world.body(id).angular_velocity.y, 0.9f * 3.14159265f * 60, 0.01f);
 
+    // Before it reaches anything that the body touches.
+    const BodyId neighbour = world.add_body(dynamic(cube(), world.body(id).transform.p + V3{0, 0.99f, 0}));
+    world.set_undo_gravity(neighbour, 0.0f);
     world.set_velocity(id, {NAN, 0, 0}, {0, 1, 0});
+    world.apply_force(neighbour, {0, 0, INFINITY});
     const V3 before = world.body(id).transform.p;
     world.step();
-    EXPECT_EQ(world.body(id).transform.p, before);
-    EXPECT_EQ(world.body(id).angular_velocity, V3{});
+    EXPECT_LT(length(world.body(id).transform.p - before), 0.02f);  // the two were pushed apart
+    EXPECT_LT(length(world.body(neighbour).linear_velocity), 1);
 }
 
 }  // namespace

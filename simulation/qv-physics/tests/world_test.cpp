@@ -89,6 +89,16 @@ TEST(World, WakesABodyWithAllThatHangsTogetherWithIt) {
     EXPECT_TRUE(world.body(apart).active);
 }
 
+TEST(World, AFixedBodyIsSolidWhereItWasMoved) {
+    World world;
+    const BodyId table = world.add_body(fixed_box({50, 0, 0}));
+    const BodyId box = world.add_body(loose_box({0, 3, 0}));
+    world.step();
+    world.set_transform(table, {{}, {0, 0, 0}});
+    for (int step = 0; step < 120; ++step) world.step();
+    EXPECT_NEAR(world.body(box).transform.p.y, 1, 0.01f);
+}
+
 TEST(World, FindsTheFirstBodyOnARay) {
     constexpr std::uint32_t ghost = 1;  // a layer that only layer 0 meets
     World world;

@@ -57,23 +57,51 @@ TEST(Crash, StartsEarlierInAnAreaEffectAndNeverTwice) {
 }
 
 TEST(Scrape, AHullKeepsItsSpeedAlongAWall) {
-    const V3 before{-2, 0, 20};
+    const V3 before{-2.5f, 0, 20};
     const ContactEvent wall{.layer = layer::environment, .normal = {1, 0, 0}, .velocities = {before, {}}};
     const ContactEvent wall_ahead{.layer = layer::environment, .normal = {0, 0, -1}, .velocities = {before, {}}};
     const ContactEvent floor{.layer = layer::environment, .normal = {0, 1, 0}, .velocities = {before, {}}};
     const ContactInput input{.velocity_before = before, .air_state = AirState::Grounded, .can_crash = false};
-    const V3 after{1, 3, 17};  // pushed off, thrown up and slowed by friction
+    const V3 after{1, 3, 17};  // thrown back and up, and slowed by friction
 
     const auto left_with = [&](std::initializer_list<ContactEvent> events) {
         SimpleBody body = moving_car(after);
         contact::process_events(section, input, std::span(events.begin(), events.size()), body);
         return body.velocity;
     };
-    EXPECT_EQ(left_with({wall}), (V3{1, 0, 20}));
-    EXPECT_EQ(left_with({wall, floor}), (V3{1, 0, 20}));
+    EXPECT_EQ(left_with({wall}), (V3{0.5f, 0, 20}));
+    EXPECT_EQ(left_with({wall, floor}), (V3{0.5f, 0, 20}));
     EXPECT_EQ(left_with({floor}), (V3{1, 0, 17}));
-    EXPECT_EQ(left_with({wall, wall_ahead}), (V3{1, 0, 17}));  // in a corner there is no way on
+    EXPECT_EQ(left_with({wall, wall_ahead}), (V3{0.5f, 0, 17}));  // in a corner there is no way on
     EXPECT_EQ(left_with({}), after);
+}
+
+TEST(Scrape, GroundLeadsACarUphillAndDoesNotThrowItOff) {
+    const V3 before{0, 0, 20}, uphill{0, 6, 18};  // along a slope of one in three
+    const ContactEvent slope{
+        .layer = layer::environment, .normal = qv_math::direction_or({0, 3, -1}, {}), .velocities = {before, {}}};
+    for (const V3& thrown : {V3{}, slope.normal * 3}) {
+        SimpleBody body = moving_car(uphill + thrown);
+        contact::process_events(section, {.velocity_before = before}, std::array{slope}, body);
+        EXPECT_LT(length(body.velocity - uphill), 1e-4f);
+    }
+}
+
+TEST(Scrape, AWallTurnsNoCarOver) {
+    const ContactEvent wall{.layer = layer::environment, .normal = {0, 0, -1}, .velocities = {{0, 0, 20}, {}}};
+    SimpleBody body = moving_car({});
+    body.spin = {8, -3, 0.5f};
+    contact::process_events(section, {.velocity_before = {0, 0, 20}, .can_crash = false}, std::array{wall}, body);
+    EXPECT_LT(length(body.spin - V3{1, -1, 0.5f}), 1e-5f);
+}
+
+TEST(Scrape, WhatGivesWayKeepsItsShareOfTheBlow) {
+    const V3 before{0, 0, 20}, after{0, 0, 12};
+    ContactEvent hit{.layer = layer::car, .gives_way = true, .normal = {0.6f, 0, -0.8f}, .velocities = {before, {}}};
+    SimpleBody body = moving_car(after);
+    const auto result = contact::process_events(section, {.velocity_before = before}, std::array{hit}, body);
+    EXPECT_EQ(body.velocity, after);
+    EXPECT_TRUE(result.obstacle && result.obstacle->is_vehicle);
 }
 
 TEST(Collision, ACarDoesNotTurnIntoTheWallThatItScrapes) {

@@ -135,8 +135,10 @@ TEST_F(CrashTest, ADrivingCarIsLeftAlone) {
 
 TEST_F(CrashTest, ACarOnItsRoofIsAWreck) {
     body.velocity = {};
-    input.air_time = 2.5f;
-    step();
+    input.grounded_wheels = 0;
+    step(119);
+    EXPECT_EQ(machine.state.mode, crash_mode::none);
+    step(3);
     EXPECT_EQ(machine.state.mode, crash_mode::simple);
 }
 

@@ -131,6 +131,18 @@ TEST_F(Tyre, NothingTurnsIntoNotANumber) {
         }
 }
 
+// In the air the engine has nothing but the wheel to speed up.
+TEST_F(Tyre, CarriesTheCarOnTheGroundOnly) {
+    input.drive_acceleration = 6;
+    input.grounded = false;
+    wheel.compute_forces(params, body, input, dt);
+    EXPECT_FLOAT_EQ(wheel.spin, 6 * dt);
+    wheel.spin = 0;
+    input.grounded = true;
+    wheel.compute_forces(params, body, input, dt);
+    EXPECT_GT(wheel.spin, 5 * 6 * dt);
+}
+
 struct Engine : testing::Test {
     SimpleBody body = test_car_body();
     settings::Engine settings = test_car_settings().engine;
@@ -154,6 +166,15 @@ TEST_F(Engine, DoesNotDriveAgainstTheBrakeInABendNorWhenHeld) {
     EXPECT_GT(drive({.throttle = 1, .forward_speed = 30}), 0);
     EXPECT_EQ(drive({.steer = 0.5f, .brake = 1, .throttle = 1, .forward_speed = 30}), 0);
     EXPECT_EQ(drive({.throttle = 1, .forward_speed = 30, .hold = true}), 0);
+}
+
+TEST_F(Engine, HasNoReverseGearWhileTheHandbrakeIsOn) {
+    const auto reverses = [&](bool handbrake) {
+        drive({.brake = 1, .handbrake = handbrake});
+        return drive({.brake = 1, .handbrake = handbrake}) < 0;
+    };
+    EXPECT_TRUE(reverses(false));
+    EXPECT_FALSE(reverses(true));
 }
 
 TEST_F(Engine, TractionControlWorksHarderAfterALanding) {

@@ -240,14 +240,25 @@ TEST(GreasedWall, TurnsTheWayTheDriverSteers) {
 }
 
 TEST(Stranded, IsPushedOffAnEdge) {
-    const StrandedInput hanging{
-        .air_state = AirState::Leaving, .grounded_wheels = 2, .since_contact = 0.5f, .speed = 0.1f, .dt = dt};
-    SimpleBody body = test_car_body();
-    EXPECT_TRUE(stranded::update(hanging, body));
-    EXPECT_NEAR(body.velocity.z, 40 * dt, 1e-5);
-    StrandedInput driving = hanging;
-    driving.speed = 1;
-    EXPECT_FALSE(stranded::update(driving, body));
+    const StrandedInput hanging{.air_state = AirState::Leaving,
+                                .grounded_wheels = 2,
+                                .since_contact = 0.5f,
+                                .speed = 0.1f,
+                                .wanted = 1,
+                                .dt = dt};
+    const auto push_when = [&](auto change) {
+        StrandedInput input = hanging;
+        change(input);
+        SimpleBody body = test_car_body();
+        const bool pushed = stranded::update(input, body);
+        EXPECT_EQ(pushed, body.velocity.z != 0);
+        return body.velocity.z;
+    };
+    EXPECT_NEAR(push_when([](auto&) {}), 40 * dt, 1e-5);
+    EXPECT_NEAR(push_when([](auto& input) { input.wanted = -1; }), -40 * dt, 1e-5);
+    EXPECT_EQ(push_when([](auto& input) { input.wanted = 0; }), 0);
+    EXPECT_EQ(push_when([](auto& input) { input.since_blocked = 0.1f; }), 0);
+    EXPECT_EQ(push_when([](auto& input) { input.speed = 1; }), 0);
 }
 
 TEST(Proximity, PairsACarWithThoseThatHeadAwayFromIt) {

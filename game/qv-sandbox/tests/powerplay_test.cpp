@@ -1,0 +1,180 @@
+#include "qv-sandbox/powerplay.hpp"
+
+#include <gmock/gmock.h>
+
+#include "demo_race.hpp"
+#include "make-demo-game/content/town.hpp"
+#include "make-demo-game/content/track.hpp"
+#include "writers/params.hpp"
+
+// The demo game's power play: a gas tank falls over behind the barrier, and its blast sweeps over the road.
+namespace qv_sandbox {
+namespace {
+
+using qv_math::V3;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+// The demo game again, with what its power plays need.
+struct Game {
+    demo::Bytes resident, level, plays;
+    std::optional<qv_assets::ark::MemArk> resident_ark, level_ark, plays_ark;
+    Archives archives = {};
+
+    Game() {
+        demo::Game content;
+        for (const auto add : {demo::add_car, demo::add_cameras, demo::add_drivers, demo::add_level,
+                               demo::add_powerplays, demo::add_collision, demo::add_modes, demo::add_season}) {
+            add(content);
+        }
+        resident = demo::archive::write(content.archives.at(demo::resident_archive));
+        level = demo::archive::write(content.archives.at(demo::level_archive(demo::first_level)));
+        plays = demo::archive::write(content.archives.at(demo::powerplay_archive));
+        resident_ark = qv_assets::ark::MemArk::create(resident);
+        level_ark = qv_assets::ark::MemArk::create(level);
+        plays_ark = qv_assets::ark::MemArk::create(plays);
+        archives = {&*resident_ark, &*level_ark, nullptr, nullptr, {&*plays_ark}};
+    }
+};
+
+const Archives& game() {
+    static const Game game;
+    return game.archives;
+}
+
+Sim start(const Options& options) {
+    auto sim = Sim::create(game(), options);
+    if (!sim) throw std::runtime_error(sim.error());
+    return std::move(*sim);
+}
+
+PowerplayLayer load(std::string_view name = "Gas") {
+    auto layer = PowerplayLayer::load(game(), {}, name);
+    if (!layer) throw std::runtime_error(layer.error());
+    return std::move(*layer);
+}
+
+TEST(PowerplayLayer, FollowsThePowerPlayOfThatName) {
+    EXPECT_EQ(load("GAS_t").current(), 0u);
+    EXPECT_EQ(load("").current(), 0u);
+    EXPECT_EQ(PowerplayLayer::load(game(), {}, "Crane").error(), "no powerplay named like \"Crane\" in downtown a");
+}
+
+TEST(PowerplayLayer, PushesCarsOnTheRoadWhenTheTankBursts) {
+    Sim sim = start({});
+    PowerplayLayer layer = load();
+    const auto [x, y, z] = demo::road_at(1400).position;
+    sim.car.respawn(sim.level.world, {x, y + 0.5f, z}, sim.start.orientation);
+    for (int tick = 0; tick < 60; ++tick) sim.tick({});
+    const V3 before = sim.car.origin(sim.level.world);
+
+    layer.trigger();
+    layer.trigger();
+    std::vector<std::string_view> sounds;
+    float fastest = 0;
+    std::set<std::string> shown;
+    for (int tick = 0; tick < 400; ++tick) {
+        sim.tick({});
+        layer.tick_alone(sim);
+        fastest = std::max(fastest, length(sim.level.world.body(sim.car.body()).linear_velocity));
+        shown.clear();
+        for (const auto& piece : layer.output().pieces) {
+            if (piece.visible) shown.insert(piece.effect->event_name);
+        }
+    }
+    EXPECT_GT(fastest, 3);
+    EXPECT_LT(fastest, 20);
+    EXPECT_GT(length(sim.car.origin(sim.level.world) - before), 1);
+    EXPECT_THAT(shown, ElementsAre("fallen_tank"));
+    ASSERT_THAT(layer.cues, SizeIs(1));
+    EXPECT_EQ(layer.cues[0].sound, "PowerPlays/Explosions/GAS_TANK");
+    EXPECT_EQ(layer.cues[0].outer_radius, 400);
+}
+
+// What has fallen stays there: drivers must get past it for the rest of the race.
+TEST(PowerplayLayer, LeavesTheRoadPassable) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .laps = 2, .race_logic = true});
+    PowerplayLayer layer = load();
+    layer.trigger();
+    const auto has_finished = [](const AiCar& car) { return car.finish.has_value(); };
+    while (sim.ticks() < 5 * 60 * 60 && !std::ranges::all_of(sim.ai->cars, has_finished)) {
+        sim.tick({});
+        layer.tick_alone(sim);
+    }
+    EXPECT_TRUE(std::ranges::all_of(sim.ai->cars, has_finished)) << sim.ticks();
+    const auto& tank = demo::gas_tank();
+    const V3 foot = {tank.foot[0], tank.foot[1], tank.foot[2]};
+    for (const qv_ai::Node& node : sim.ai->shared.lane.nodes) EXPECT_GT(length(node.position - foot), 25);
+}
+
+TEST(PowerplayLayer, DriversFillTheirBarsAndPay) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .laps = 2, .race_logic = true});
+    PowerplayLayer layer = load();
+    ASSERT_TRUE(layer.enable_race(game(), 0, sim));
+    float fullest = 0;
+    for (int tick = 0; tick < 100 * 60; ++tick) {
+        sim.tick({});
+        layer.tick(sim);
+        for (std::size_t driver = 0; driver < 8; ++driver) {
+            const float power = layer.drivers()->power(driver);
+            ASSERT_TRUE(power >= 0 && power <= 100) << driver << ": " << power;
+            fullest = std::max(fullest, power);
+        }
+    }
+    EXPECT_GT(fullest, 20);
+
+    Sim alone = start({});
+    EXPECT_EQ(layer.enable_race(game(), 0, alone).error(), "the sim has no AI cars");
+    EXPECT_EQ(layer.enable_race(game(), 5, sim).error(), "difficulty file out of range");
+}
+
+// In the window the player sets off what would hit somebody, as soon as he comes to it.
+TEST(PowerplayLayer, ThePlayerSetsItOffWhereItHitsSomebody) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});  // he starts last
+    PowerplayLayer layer = load();
+    std::vector<std::uint64_t> starts;
+    while (sim.ticks() < 120 * 60) {
+        sim.tick({});
+        layer.tick(sim);
+        if (!layer.output().started.empty()) starts.push_back(sim.ticks());
+    }
+    EXPECT_THAT(starts, SizeIs(1));
+    EXPECT_EQ(layer.powerplays().decider.owner_of(0), 0u);
+}
+
+TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
+    const auto bodies = [](const std::optional<RestFilter>& filter) -> std::size_t {
+        const Sim sim = start({.rest = filter});
+        return sim.rest ? sim.rest->body_count() : 99;
+    };
+    EXPECT_EQ(bodies(std::nullopt), 99u);
+    EXPECT_EQ(bodies(RestFilter{}), 2u);
+    EXPECT_EQ(bodies(RestFilter{"TANK"}), 2u);
+    EXPECT_EQ(bodies(RestFilter{"crane"}), 0u);
+    EXPECT_EQ(bodies(RestFilter{.frees_racing_line = true}), 2u);  // the racing line has no gaps
+}
+
+// Texts are known by what stands in them, and by their size.
+TEST(PowerplayRules, FindTheTextsOfTheLevel) {
+    const auto text = [](std::string contents) {
+        contents.insert(0, "!directory: /RaceSetupOverlay/\n");
+        contents.resize(std::max<std::size_t>(contents.size(), 3000), ' ');
+        return demo::to_bytes(contents);
+    };
+    const std::string group = "/RaceSetupOverlay/AI/PowerplayChances/";
+    const demo::Bytes bytes = demo::archive::write(
+        {{"a", text(group + "Tower:\n" + group + "Crane:\n" + group + "Bridge:\n")},
+         {"b", text(group + "GAS_TANK:\r\n")},
+         {"c", text("/RaceSetup/Scoring/Drifting:\nType = Race;")},
+         {"d", demo::to_bytes("!directory: /" + group + "gas_tank:")},
+         {"e", text("nothing")}});
+    const auto archive = qv_assets::ark::MemArk::create(bytes);
+    const auto [chances, scoring] = pp_race::setup_texts(*archive, load().library());
+    ASSERT_TRUE(chances && scoring);
+    EXPECT_TRUE(chances->contains("GAS_TANK"));
+    EXPECT_TRUE(scoring->contains("Drifting"));
+}
+
+}  // namespace
+}  // namespace qv_sandbox
