@@ -25,6 +25,7 @@ constexpr void (*subjects[])(demo::Game&) = {
     demo::add_trucks,
     demo::add_sky,
     demo::add_lighting,
+    demo::add_particles,
     demo::add_scenery,
     demo::add_modes,
     demo::add_season,

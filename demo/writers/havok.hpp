@@ -41,17 +41,17 @@ public:
                                  std::vector<double>, std::vector<float>, std::vector<std::uint32_t>>;
 
     HavokValue() = default;
-    HavokValue(std::integral auto number) : storage(static_cast<std::int64_t>(number)) {}
-    HavokValue(std::floating_point auto number) : storage(static_cast<double>(number)) {}
-    HavokValue(const char* text) : storage(std::string(text)) {}
-    HavokValue(std::string text) : storage(std::move(text)) {}
-    HavokValue(HavokObject target) : storage(target) {}
-    HavokValue(Struct value) : storage(std::move(value)) {}
-    HavokValue(List list) : storage(std::move(list)) {}
-    HavokValue(std::initializer_list<HavokValue> list) : storage(List(list)) {}
-    HavokValue(std::initializer_list<double> numbers) : storage(std::vector<double>(numbers)) {}
-    HavokValue(std::vector<float> numbers) : storage(std::move(numbers)) {}
-    HavokValue(std::vector<std::uint32_t> numbers) : storage(std::move(numbers)) {}
+    HavokValue(std::integral auto number);
+    HavokValue(std::floating_point auto number);
+    HavokValue(const char* text);
+    HavokValue(std::string text);
+    HavokValue(HavokObject target);
+    HavokValue(Struct value);
+    HavokValue(List list);
+    HavokValue(std::initializer_list<HavokValue> list);
+    HavokValue(std::initializer_list<double> numbers);
+    HavokValue(std::vector<float> numbers);
+    HavokValue(std::vector<std::uint32_t> numbers);
 
     Storage storage;
 };
@@ -61,7 +61,19 @@ struct HavokField {
     HavokValue value;
 };
 
+// Values can be made only from here on, where structures and their fields are complete types.
 inline Struct::Struct(std::initializer_list<HavokField> list) : fields(list) {}
+HavokValue::HavokValue(std::integral auto number) : storage(static_cast<std::int64_t>(number)) {}
+HavokValue::HavokValue(std::floating_point auto number) : storage(static_cast<double>(number)) {}
+inline HavokValue::HavokValue(const char* text) : storage(std::string(text)) {}
+inline HavokValue::HavokValue(std::string text) : storage(std::move(text)) {}
+inline HavokValue::HavokValue(HavokObject target) : storage(target) {}
+inline HavokValue::HavokValue(Struct value) : storage(std::move(value)) {}
+inline HavokValue::HavokValue(List list) : storage(std::move(list)) {}
+inline HavokValue::HavokValue(std::initializer_list<HavokValue> list) : storage(List(list)) {}
+inline HavokValue::HavokValue(std::initializer_list<double> numbers) : storage(std::vector<double>(numbers)) {}
+inline HavokValue::HavokValue(std::vector<float> numbers) : storage(std::move(numbers)) {}
+inline HavokValue::HavokValue(std::vector<std::uint32_t> numbers) : storage(std::move(numbers)) {}
 
 // What a packfile says about itself.
 struct HavokFileOptions {

@@ -23,16 +23,25 @@ void append_sphere(ByteBuilder& out, const Box& box) {
 }
 
 std::uint32_t stride_of(VertexFields fields) {
-    return fields == VertexFields::position ? 12 : 32;
+    switch (fields) {
+        case VertexFields::position:
+            return 12;
+        case VertexFields::position_normal_texture:
+            return 32;
+        case VertexFields::position_normal_texture_bone:
+            return 36;
+    }
+    return 0;
 }
 
 void append_declaration(ByteBuilder& out, VertexFields fields) {
-    const bool is_full = fields == VertexFields::position_normal_texture;
-    out.u32(stride_of(fields)).u32(0).u32(is_full ? 3 : 1);
+    const bool has_bone = fields == VertexFields::position_normal_texture_bone;
+    out.u32(stride_of(fields)).u32(0).u32(fields == VertexFields::position ? 1 : has_bone ? 4 : 3);
     out.u32(0).u32(0).u32(2).u32(0).u32(0);  // stream 0, at byte 0, three floats, position, the first one
-    if (!is_full) return;
-    out.u32(0).u32(12).u32(2).u32(3).u32(0);  // three floats: normal
-    out.u32(0).u32(24).u32(1).u32(5).u32(0);  // two floats: texture coordinates
+    if (fields == VertexFields::position) return;
+    out.u32(0).u32(12).u32(2).u32(3).u32(0);                // three floats: normal
+    out.u32(0).u32(24).u32(1).u32(5).u32(0);                // two floats: texture coordinates
+    if (has_bone) out.u32(0).u32(32).u32(0).u32(2).u32(0);  // one float: the number of a bone
 }
 
 // All indices, then the vertices of one part after the other.
@@ -61,6 +70,7 @@ Buffer buffer_of(const std::vector<ModelPart>& parts, VertexFields fields) {
             if (fields == VertexFields::position) continue;
             append(buffer.data, vertex.normal);
             buffer.data.f32(vertex.texture[0]).f32(vertex.texture[1]);
+            if (fields == VertexFields::position_normal_texture_bone) buffer.data.f32(vertex.bone);
         }
     }
     return buffer;

@@ -14,6 +14,7 @@ struct ModelVertex {
     Point position;
     Point normal = {0, 1, 0};
     std::array<float, 2> texture = {};  // place in the texture: 0, 0 is its upper left corner
+    float bone = 0;                     // the number of the one that it goes with
 };
 
 // A render pass, and the material in which a part is drawn there.
@@ -38,7 +39,7 @@ struct ModelPart {
     ModelPart& box(Point center, Point half_extents);
 };
 
-enum class VertexFields { position, position_normal_texture };
+enum class VertexFields { position, position_normal_texture, position_normal_texture_bone };
 
 namespace models {
 

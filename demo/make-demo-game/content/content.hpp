@@ -22,6 +22,7 @@ void add_liveries(Game& game);
 void add_trucks(Game& game);
 void add_sky(Game& game);
 void add_lighting(Game& game);
+void add_particles(Game& game);
 void add_scenery(Game& game);
 void add_modes(Game& game);
 void add_season(Game& game);

@@ -27,6 +27,8 @@ std::string shader_name(const SceneMaterial& material) {
     switch (material.look) {
         case Look::solid:
             return "0solid" + distance;
+        case Look::moving:
+            return "0moving";
         case Look::cutout:
             return "0cutout" + distance;
         case Look::decal:
@@ -53,6 +55,7 @@ ShaderPair shader_of(const SceneMaterial& material) {
     const std::string name = shader_name(material);
     switch (material.look) {
         case Look::solid:
+        case Look::moving:
         case Look::cutout:
             return shaders::surface(name, has_holes(material), material.range);
         case Look::decal:
@@ -125,17 +128,21 @@ const std::vector<SceneMaterial>& level_materials() {
 
 const std::vector<SceneMaterial>& car_materials() {
     static const std::vector<SceneMaterial> materials = {
-        {"paint", Look::bodywork},
-        {"car_parts"},
-        {"wheel"},
-        {"truck"},
-        {"helicopter"},
+        {"paint", Look::bodywork}, {"car_parts"}, {"wheel"}, {"truck"}, {"helicopter"},
+    };
+    return materials;
+}
+
+const std::vector<SceneMaterial>& powerplay_materials() {
+    static const std::vector<SceneMaterial> materials = {
+        {"gas_tank"},
+        {"falling_gas_tank", Look::moving, shaders::Range::always, "gas_tank"},
     };
     return materials;
 }
 
 ModelPart part_in(std::string_view material) {
-    for (const auto* materials : {&level_materials(), &car_materials()}) {
+    for (const auto* materials : {&level_materials(), &car_materials(), &powerplay_materials()}) {
         const auto found = std::ranges::find(*materials, material, &SceneMaterial::name);
         if (found != materials->end()) return part_in(*found);
     }
@@ -150,6 +157,8 @@ ModelPart part_in(const SceneMaterial& material) {
         case Look::solid:
         case Look::bodywork:
             return part("opaque", {{"shadow_opaque", solid_shadow}});
+        case Look::moving:
+            return part("opaque", {{"shadow_opaque", material.name + "_shadow"}});
         case Look::cutout:
             return part("alphatest", {{"shadow_alphatest", material.name + "_shadow"}});
         case Look::decal:
@@ -180,6 +189,13 @@ std::vector<ArchiveEntry> material_records(const std::vector<SceneMaterial>& mat
             {.sampler = "diffuse", .texture = texture, .filter = MaterialTexture::anisotropic, .anisotropy = 4}};
         const bool takes_texture = material.look != Look::bodywork;
         records.push_back({material.name, shader, takes_texture ? textures : std::vector<MaterialTexture>()});
+        if (material.look == Look::moving) {
+            // For power plays the engine takes the variants that begin with a 1.
+            pairs.emplace("1moving", shaders::moving_surface("1moving"));
+            pairs.emplace("0moving_shadow", shaders::shadow("0moving_shadow", false));
+            pairs.emplace("1moving_shadow", shaders::moving_shadow("1moving_shadow"));
+            records.push_back({material.name + "_shadow", "0moving_shadow"});
+        }
         if (!has_holes(material)) continue;
         pairs.emplace("0shadow_cutout", shaders::shadow("0shadow_cutout", true));
         records.push_back({material.name + "_shadow", "0shadow_cutout", textures});
@@ -202,6 +218,7 @@ void add_materials(Game& game) {
     };
     add(level_archive(first_level), material_records(level_materials()));
     add(resident_archive, material_records(car_materials()));
+    add(powerplay_archive, material_records(powerplay_materials()));
     add(resident_archive, {light_records()});
 }
 

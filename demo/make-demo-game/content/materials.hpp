@@ -13,6 +13,7 @@ namespace demo {
 // What a material looks like. It decides in which render passes its models are drawn.
 enum class Look {
     solid,     // lit by the sun, and casts a shadow
+    moving,    // the same, and goes with the bones of a power play's model
     cutout,    // the same, but not where its texture is transparent
     decal,     // lies on another surface and blends with it
     glowing,   // as bright as its texture, by day and by night
@@ -38,6 +39,7 @@ struct SceneMaterial {
 // All materials of the demo game. Their textures lie in the containers that textures.cpp fills.
 const std::vector<SceneMaterial>& level_materials();
 const std::vector<SceneMaterial>& car_materials();
+const std::vector<SceneMaterial>& powerplay_materials();
 
 // An empty part of a model, to be drawn in one of these materials: also in its shadow pass, if it casts a shadow. All
 // solid things cast theirs in the material "shadow".

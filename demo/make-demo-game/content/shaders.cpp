@@ -67,6 +67,29 @@ mov r0.w, v0.w
 sub o3, r0, c10)",
                                           {to_screen, normals_to_world, to_world, eye}};
 
+// The engine has a texture with three texels for each bone, the rows of its matrix. c20 says how wide a bone is in it,
+// half a texel, and a texel. Afterwards the point is in r4, and the rows are in r1 to r3.
+const std::string with_bone = R"(
+dcl_blendindices v3
+dcl_2d s0
+def c21, 0, 0.5, 0, 0
+mad r0.x, v3.x, c20.x, c20.y
+mov r0.yzw, c21
+texldl r1, r0, s0
+add r0.x, r0.x, c20.z
+texldl r2, r0, s0
+add r0.x, r0.x, c20.z
+texldl r3, r0, s0
+dp4 r4.x, v0, r1
+dp4 r4.y, v0, r2
+dp4 r4.z, v0, r3
+mov r4.w, v0.w
+dp4 o0.x, r4, c0
+dp4 o0.y, r4, c1
+dp4 o0.z, r4, c2
+dp4 o0.w, r4, c3)";
+const ShaderConstant bones = {"vertexTextureSkinning_packedData", "c20"};
+
 // ---- Pieces of pixel shaders
 
 const std::string start = R"(ps_3_0
@@ -194,6 +217,33 @@ mad r0.xyz, r6, r3.x, r0
 ShaderPair shadow(const std::string& name, bool has_holes) {
     if (!has_holes) return {name, place_only, {"ps_3_0\ndef c0, 1, 1, 1, 1\nmov oC0, c0"}};
     return {name, place_only, {start + "texld r0, v0, s0" + holes + "mov oC0, c0.y", {picture}}};
+}
+
+ShaderPair moving_surface(const std::string& name) {
+    return {name,
+            {R"(vs_3_0
+dcl_position v0
+dcl_normal v1
+dcl_texcoord v2
+dcl_position o0
+dcl_texcoord o1
+dcl_texcoord1 o2)" +
+                 with_bone + R"(
+mov o1, v2
+dp3 r5.x, v1, r1
+dp3 r5.y, v1, r2
+dp3 r5.z, v1, r3
+dp3 o2.x, r5, c4
+dp3 o2.y, r5, c5
+dp3 o2.z, r5, c6
+mov o2.w, v0.w)",
+             {to_screen, normals_to_world, bones}},
+            surface(name, false, Range::always).pixel};
+}
+
+ShaderPair moving_shadow(const std::string& name) {
+    return {
+        name, {"vs_3_0\ndcl_position v0\ndcl_position o0" + with_bone, {to_screen, bones}}, shadow(name, false).pixel};
 }
 
 // The engine looks along the car and then back, each time with a view that only turns and moves. A direction (x, y, z)

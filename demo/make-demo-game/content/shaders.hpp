@@ -25,6 +25,10 @@ ShaderPair sky(const std::string& name);       // behind everything
 ShaderPair bodywork(const std::string& name);  // a car's paint under its livery, with what it mirrors
 ShaderPair shadow(const std::string& name, bool has_holes);
 
+// For what power plays move: a surface without holes whose points go with the bones of a skeleton, and its shadow.
+ShaderPair moving_surface(const std::string& name);
+ShaderPair moving_shadow(const std::string& name);
+
 // For models that only mirrors show, as a disk with the car in its middle. It bends them at their corners only, so
 // their triangles have to be small.
 ShaderPair reflection(const std::string& name);

@@ -128,8 +128,9 @@ void add_collisions(Game& game) {
     };
     project.folders = {{.name = "Generic", .events = {hit}}};
     add_project(game, "collision/collision", project, bank);
-    game.files["data/audio/release/debug_collision.fsb"] =
-        sound_bank::write(together(impacts("small", 0.1f, 10, 5), impacts("large", 1, 20, 5)));
+    std::vector<Sound> debug = together(impacts("small", 0.1f, 10, 5), impacts("large", 1, 20, 5));
+    for (Sound& sound : debug) sound.name += ".wav";  // the engine asks for them in this way
+    game.files["data/audio/release/debug_collision.fsb"] = sound_bank::write(debug);
 
     const std::vector<Sound> glass = {
         single("glass", 0.7f, 0.3f, [noise = Noise{31}, band = Filter()](float t) mutable {
@@ -153,7 +154,7 @@ void add_collisions(Game& game) {
 // ordinary lap "Skid" stays below 0.2 and "WheelSpin" reaches 0.5 on every straight.
 void add_tyres(Game& game) {
     const std::vector<Sound> bank = {squeal("tarmac_left", 690, 0.15f, 51), squeal("tarmac_right", 735, 0.15f, 52),
-                                     squeal("spin", 520, 0.5f, 53),         rush("gravel", 600, 1, 54),
+                                     squeal("spin", 520, 0.3f, 53),         rush("gravel", 600, 1, 54),
                                      rush("sand", 350, 0.2f, 55),           rush("water", 1100, 0.5f, 56)};
     enum Parameter : std::uint16_t { skid, wheel_spin, lockup, speed };
     const std::vector<EventParameter> parameters = {{"Skid"}, {"WheelSpin"}, {"Lockup"}, {"Speed", 0, 150}, {"Peel"}};
@@ -182,9 +183,8 @@ void add_tyres(Game& game) {
     game.files["data/audio/release/debug_surface.fsb"] = sound_bank::write(debug);
 }
 
-void add_other_cars(Game& game) {
-    const std::vector<Sound> bank = {impact("crash", 0.9f, 71), impact("takedown", 1, 72), tumbling("roll", 73),
-                                     blast("tank", 2.2f, 74)};
+void add_wrecks(Game& game) {
+    const std::vector<Sound> bank = {impact("crash", 0.9f, 71), impact("takedown", 1, 72), tumbling("roll", 73)};
     const std::vector<std::pair<std::string, float>> law = {{"InnerRadius", 10}, {"OuterRadius", 150}};
     const auto crash = [&](const std::string& name, std::uint16_t sound) {
         SoundEvent event = simple(name, sound);
@@ -201,14 +201,17 @@ void add_other_cars(Game& game) {
                 {.name = "GenericPowerPlays",
                  .folders = {{.name = "AI_CAR",
                               .events = {crash("CRASH", 0), crash("CRASH_TAKEDOWN", 1), roll("ROLL", 0.7f),
-                                         roll("ROLL_TAKEDOWN", 0.9f)}},
-                             {.name = "EXPLOSIONS", .events = {simple("GAS_TANK", 3)}}},
+                                         roll("ROLL_TAKEDOWN", 0.9f)}}},
                  .choices = {}},
                 bank);
     const Sound rumble = single("rumble", 1.5f, 0.5f, [](float t) { return sine(32 * t) * std::exp(-2.5f * t); });
     add_project(game, "genericpowerplays/generic_lfe",
                 {.name = "Generic_LFE", .folders = {{.name = "LFE", .events = {simple("Rumble", 0)}}}, .choices = {}},
                 {rumble});
+    add_project_file(
+        game, "powerplays/powerplays",
+        {.name = "PowerPlays", .folders = {{.name = "Explosions", .events = {simple("GAS_TANK", 0)}}}, .choices = {}},
+        {blast("tank", 2.2f, 74)});
 }
 
 // What the car drives under sends its own wind back.
@@ -266,7 +269,7 @@ void add_surroundings(Game& game) {
 void add_sounds(Game& game) {
     add_collisions(game);
     add_tyres(game);
-    add_other_cars(game);
+    add_wrecks(game);
     add_swooshes(game);
     add_surroundings(game);
 }

@@ -49,10 +49,11 @@ std::size_t loop_length(float seconds);
 
 void set_peak(std::vector<float>& samples, float peak);
 
-// A project and the bank with its sounds, as the race and the menu look for them. Each sound of the bank has a choice
-// of its own in front of those that the project brings, so PlacedSound::choice may name sounds by their place.
+// A project and the bank with its sounds. Each sound of the bank has a choice of its own in front of those that the
+// project brings, so PlacedSound::choice may name sounds by their place. What a race calls for all the time lies in the
+// resident archive; music and power plays are read from files beside it.
 void add_project(Game& game, const std::string& path, EventProject project, const std::vector<Sound>& bank);
-void add_choices(EventProject& project, const std::string& bank_name, const std::vector<Sound>& bank);
+void add_project_file(Game& game, const std::string& path, EventProject project, const std::vector<Sound>& bank);
 
 // An event that plays one sound.
 SoundEvent simple(const std::string& name, std::uint16_t choice, float volume = 1);

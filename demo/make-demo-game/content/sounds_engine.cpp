@@ -57,9 +57,11 @@ Cycle run(const Engine& engine, float rpm, std::size_t samples, float load) {
         const float boom = 1 / (1 + std::pow(hz / engine.boom, 1.6f));
         const float exhaust = loudness * (boom + 0.3f * load * bell(hz, engine.bark, 0.4f * engine.bark));
         const float mechanics = loudness * (0.5f * bell(hz, 1900, 1000) + 0.2f * bell(hz, 4200, 1800) + 0.15f * boom);
-        const double turns = static_cast<double>(wave) / static_cast<double>(samples);
+        // The waves meet at each firing, the high ones a little earlier: a knock instead of a crack.
+        const double start = 0.25 + 0.001 * wave * wave,
+                     turns = static_cast<double>(wave) / static_cast<double>(samples);
         for (std::size_t i = 0; i < samples; ++i) {
-            const float value = sine(0.37 * wave * wave + turns * static_cast<double>(i));
+            const float value = sine(start + turns * static_cast<double>(i));
             cycle.exhaust[i] += exhaust * value;
             cycle.engine[i] += mechanics * value;
         }
@@ -127,15 +129,36 @@ std::vector<EngineBank::Shot> shots() {
             hiss(exit_boost, 3000, 900, 0.35f, 0.3f), crack(thumper, 60, 0.045f, 0.3f, 9)};
 }
 
+// A loop of one cycle over and over. They are not all equally strong, or so short a loop would rattle.
+std::vector<float> loop_of(const std::vector<float>& cycle, std::uint32_t cycles, std::size_t samples,
+                           std::uint32_t seed) {
+    const auto strength = [&](std::uint32_t which) { return 1 + 0.25f * scatter(which % cycles, seed); };
+    std::vector<float> loop(samples);
+    for (std::size_t i = 0; i < samples; ++i) {
+        const double place = static_cast<double>(i) * cycles / static_cast<double>(samples);
+        const auto which = static_cast<std::uint32_t>(place);
+        const double in_cycle = (place - which) * static_cast<double>(cycle.size());
+        const auto left = static_cast<std::size_t>(in_cycle), right = (left + 1) % cycle.size();
+        loop[i] = std::lerp(cycle[left], cycle[right], static_cast<float>(in_cycle - static_cast<double>(left))) *
+                  std::lerp(strength(which), strength(which + 1), static_cast<float>(place - which));
+    }
+    return loop;
+}
+
 void add_player_engine(Game& game, const std::string& name, const Engine& engine) {
     constexpr float idling_rpm = 1000;
-    Cycle idling = run(engine, idling_rpm, static_cast<std::size_t>(120 * EngineBank::sample_rate / idling_rpm), 0.25f);
+    constexpr std::uint32_t idling_cycles = 12;
+    const Cycle idling =
+        run(engine, idling_rpm, static_cast<std::size_t>(120 * EngineBank::sample_rate / idling_rpm), 0.25f);
+    const auto idle_loop = [&](const std::vector<float>& cycle) {
+        return loop_of(cycle, idling_cycles, idling_cycles * cycle.size(), 1);
+    };
     game.archives[resident_archive].push_back({"audio/murel/_outputfiles/" + name + ".murel",
                                                engine_bank::write({.under_load = rev_up(engine, 1),
                                                                    .without_load = rev_up(engine, 0.3f),
                                                                    .shots = shots(),
-                                                                   .idling_exhaust = std::move(idling.exhaust),
-                                                                   .idling_engine = std::move(idling.engine)})});
+                                                                   .idling_exhaust = idle_loop(idling.exhaust),
+                                                                   .idling_engine = idle_loop(idling.engine)})});
 }
 
 const Engine& engine_of(const std::string& name) {
@@ -144,27 +167,16 @@ const Engine& engine_of(const std::string& name) {
     return name.starts_with("Hypercar") ? twelve_cylinders : four_cylinders;
 }
 
-// A computer driver's car has one loop, at cruising speed. Its cycles are not all alike: so short a loop would rattle.
+// A computer driver's car has one loop, at cruising speed.
 void add_driver_engine(Game& game, const std::string& name, std::uint32_t number) {
     const Engine& engine = engine_of(name);
     const float rpm = (&engine == &diesel ? 1900.0f : 4100.0f) + 170 * static_cast<float>(number % 7);
-    constexpr std::size_t cycle_samples = 2048;
-    const Cycle cycle = run(engine, rpm, cycle_samples, 0.8f);
+    Cycle cycle = run(engine, rpm, 2048, 0.8f);
+    for (std::size_t i = 0; i < cycle.exhaust.size(); ++i) cycle.exhaust[i] += 0.5f * cycle.engine[i];
 
-    Sound sound{.name = name, .samples = std::vector<float>(loop_length(1.4f)), .loops = true};
-    const auto cycles =
-        static_cast<std::uint32_t>(std::lround(rpm / 120 * static_cast<float>(sound.samples.size()) / rate));
-    const auto strength = [&](std::uint32_t which) { return 1 + 0.25f * scatter(which % cycles, number); };
-    for (std::size_t i = 0; i < sound.samples.size(); ++i) {
-        const double place = static_cast<double>(i) * cycles / static_cast<double>(sound.samples.size());
-        const auto which = static_cast<std::uint32_t>(place);
-        const double sample = (place - which) * cycle_samples;
-        const auto left = static_cast<std::size_t>(sample), right = (left + 1) % cycle_samples;
-        const auto value = [&](std::size_t k) { return cycle.exhaust[k] + 0.5f * cycle.engine[k]; };
-        sound.samples[i] =
-            std::lerp(value(left), value(right), static_cast<float>(sample - static_cast<double>(left))) *
-            std::lerp(strength(which), strength(which + 1), static_cast<float>(place - which));
-    }
+    const std::size_t samples = loop_length(1.4f);
+    const auto cycles = static_cast<std::uint32_t>(std::lround(rpm / 120 * static_cast<float>(samples) / rate));
+    Sound sound{.name = name, .samples = loop_of(cycle.exhaust, cycles, samples, number), .loops = true};
     set_peak(sound.samples, 0.4f);
 
     const SoundEvent event = {.name = name,
@@ -242,7 +254,7 @@ const std::vector<std::pair<const char*, float>> engine_settings = {
     {"SettingEngineVolume", 1},
     {"SettingOneShotVolume", 0.3f},
     {"SettingMasterVolume", 1},
-    {"SettingMasterVolumePostDSP", 1.7f},
+    {"SettingMasterVolumePostDSP", 1.6f},
 };
 
 XmlElement settings_file() {

@@ -3,7 +3,6 @@
 
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/sounds.hpp"
-#include "writers/sound_bank.hpp"
 
 // The music of a race: loops of eight bars over the same chords, with more instruments from section to section, so that
 // one may take over from the other at any time.
@@ -42,14 +41,13 @@ public:
         }
     }
 
-    Sound finish(const std::string& name, float peak) && {
-        if (!loops_) {
-            const std::size_t fade = std::min<std::size_t>(samples_.size(), rate);
-            for (std::size_t i = 0; i < fade; ++i)
-                samples_[samples_.size() - 1 - i] *= static_cast<float>(i) / static_cast<float>(fade);
-        }
-        set_peak(samples_, peak);
-        return {.name = name, .samples = std::move(samples_), .channels = 2, .loops = loops_};
+    Sound sound(const std::string& name) const {
+        std::vector<float> samples = samples_;
+        const std::size_t fade = loops_ ? 0 : std::min<std::size_t>(samples.size(), rate);
+        for (std::size_t i = 0; i < fade; ++i)
+            samples[samples.size() - 1 - i] *= static_cast<float>(i) / static_cast<float>(fade);
+        set_peak(samples, 0.31f);
+        return {.name = name, .samples = std::move(samples), .channels = 2, .loops = loops_};
     }
 
 private:
@@ -114,38 +112,62 @@ void pad(Mix& mix, int at, const std::array<int, 3>& notes, int steps, float lou
 constexpr std::array<int, 3> chords[] = {{0, 3, 7}, {-4, 0, 3}, {3, 7, 10}, {-2, 2, 5}};  // A minor, F, C, G
 constexpr int chord_steps = 2 * bar, loop_steps = 4 * chord_steps;
 
-struct Section {
-    const char* name;
-    bool drums, snare, arpeggio, lead, busy;
-};
+void add_pads(Mix& mix) {
+    for (int i = 0; i < 4; ++i) pad(mix, i * chord_steps, chords[i], chord_steps, 0.05f);
+}
 
-Sound compose(const Section& section) {
+void add_beat(Mix& mix) {
+    for (int at = 0; at < loop_steps; at += 2) {
+        if (at % 4 == 0) kick(mix, at);
+        if (at % 4 == 2) hat(mix, at, 0.2f);
+        if (at % 8 != 0) bass(mix, at, chords[at / chord_steps][0] + (at % 16 == 14 ? 12 : 0), 2);
+    }
+}
+
+void add_arpeggio(Mix& mix) {
+    constexpr int order[] = {0, 1, 2, 1, 2, 0, 1, 2};
+    for (int at = 0; at < loop_steps; at += 2) {
+        const int turn = at / 2 % 8;
+        const int note = chords[at / chord_steps][order[turn]] + (turn >= 5 ? 24 : 12);
+        pluck(mix, at, note, 0.16f, turn % 2 == 0 ? -0.5f : 0.5f);
+    }
+}
+
+void add_melody(Mix& mix) {
+    struct Note {
+        int at, note;
+    };
+    constexpr Note notes[] = {{0, 12},  {6, 15},  {12, 19},  {20, 17},  {26, 15},  {32, 12},
+                              {38, 15}, {44, 20}, {52, 19},  {64, 15},  {70, 19},  {76, 22},
+                              {84, 19}, {96, 14}, {102, 17}, {108, 22}, {116, 17}, {122, 14}};
+    for (const auto& [at, note] : notes) pluck(mix, at, note, 0.28f, 0.15f);
+}
+
+// For the last metres: something on every sixteenth.
+void add_haste(Mix& mix) {
+    for (int at = 1; at < loop_steps; at += 2) {
+        hat(mix, at, 0.1f);
+        pluck(mix, at, chords[at / chord_steps][at / 2 % 3] + 24, 0.1f, at % 4 == 1 ? 0.6f : -0.6f);
+    }
+}
+
+// Each section of the race adds something to the one before.
+std::vector<Sound> loops() {
     Mix mix(loop_steps, true);
-    for (int at = 0; at < loop_steps; ++at) {
-        const auto& chord = chords[at / chord_steps];
-        if (at % chord_steps == 0) pad(mix, at, chord, chord_steps, section.drums ? 0.05f : 0.09f);
-        if (section.drums) {
-            if (at % 4 == 0) kick(mix, at);
-            if (at % 4 == 2 || section.busy) hat(mix, at, at % 4 == 2 ? 0.2f : 0.08f);
-            if (at % 2 == 0 && at % 8 != 0) bass(mix, at, chord[0] + (at % 16 == 14 ? 12 : 0), 2);
-        }
-        if (section.snare && at % 8 == 4) snare(mix, at);
-        if (section.arpeggio && (section.busy || at % 2 == 0)) {
-            constexpr int order[] = {0, 1, 2, 1, 2, 0, 1, 2};
-            const int turn = at / (section.busy ? 1 : 2);
-            pluck(mix, at, chord[order[turn % 8]] + 12 + (turn % 8 >= 5 ? 12 : 0), 0.16f, turn % 2 == 0 ? -0.5f : 0.5f);
-        }
-    }
-    if (section.lead) {
-        struct Note {
-            int at, note;
-        };
-        constexpr Note melody[] = {{0, 12},  {6, 15},  {12, 19},  {20, 17},  {26, 15},  {32, 12},
-                                   {38, 15}, {44, 20}, {52, 19},  {64, 15},  {70, 19},  {76, 22},
-                                   {84, 19}, {96, 14}, {102, 17}, {108, 22}, {116, 17}, {122, 14}};
-        for (const auto& [at, note] : melody) pluck(mix, at, note, 0.28f, 0.15f);
-    }
-    return std::move(mix).finish(section.name, 0.31f);
+    add_pads(mix);
+    Mix result = mix;
+    add_arpeggio(result);
+    std::vector<Sound> sections = {result.sound("ResultScreen")};
+    add_beat(mix);
+    sections.push_back(mix.sound("RaceSection01"));
+    add_arpeggio(mix);
+    for (int at = 4; at < loop_steps; at += 8) snare(mix, at);
+    sections.push_back(mix.sound("RaceSection02"));
+    add_melody(mix);
+    sections.push_back(mix.sound("RaceSection03"));
+    add_haste(mix);
+    sections.push_back(mix.sound("RaceSectionDash"));
+    return sections;
 }
 
 // At the finish: the better the place, the higher it climbs.
@@ -159,25 +181,18 @@ Sound stinger(const std::string& name, const std::vector<int>& notes) {
     }
     pad(mix, at, {notes.back() - 12, notes.back() - 5, notes.back()}, bar, 0.12f);
     kick(mix, at);
-    return std::move(mix).finish(name, 0.31f);
+    return mix.sound(name);
 }
 
 }  // namespace
 
 void add_music(Game& game) {
-    const std::vector<Sound> bank = {
-        compose({.name = "RaceSection01", .drums = true}),
-        compose({.name = "RaceSection02", .drums = true, .snare = true, .arpeggio = true}),
-        compose({.name = "RaceSection03", .drums = true, .snare = true, .arpeggio = true, .lead = true}),
-        compose(
-            {.name = "RaceSectionDash", .drums = true, .snare = true, .arpeggio = true, .lead = true, .busy = true}),
-        compose({.name = "ResultScreen", .arpeggio = true}),
-        stinger("1st_place", {0, 4, 7, 12, 16, 19, 24}),
-        stinger("2nd_place", {0, 4, 7, 12, 16}),
-        stinger("3rd_place", {0, 4, 7, 12}),
-        stinger("loose", {12, 7, 3, 0}),
-    };
-    constexpr std::size_t first_stinger = 5;
+    std::vector<Sound> bank = loops();
+    const std::size_t first_stinger = bank.size();
+    bank.push_back(stinger("1st_place", {0, 4, 7, 12, 16, 19, 24}));
+    bank.push_back(stinger("2nd_place", {0, 4, 7, 12, 16}));
+    bank.push_back(stinger("3rd_place", {0, 4, 7, 12}));
+    bank.push_back(stinger("loose", {12, 7, 3, 0}));
     EventProject project{
         .name = "Music",
         .folders = {{.name = "InGame_Track_01", .events = {}}, {.name = "FinishStingers", .events = {}}},
@@ -187,9 +202,7 @@ void add_music(Game& game) {
         event.layers[0].sounds[0].loops = bank[i].loops;
         project.folders[i < first_stinger ? 0 : 1].events.push_back(event);
     }
-    add_choices(project, "music", bank);
-    game.files["data/audio/release/music/music.fev"] = event_project::write(project);
-    game.files["data/audio/release/music/music.fsb"] = sound_bank::write(bank);
+    add_project_file(game, "music/music", project, bank);
 }
 
 }  // namespace demo

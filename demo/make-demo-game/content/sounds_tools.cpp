@@ -73,18 +73,25 @@ Sound loop(const std::string& name, float seconds, float peak, const Formula& fo
     return {.name = name, .samples = std::move(samples), .loops = true};
 }
 
-void add_choices(EventProject& project, const std::string& bank_name, const std::vector<Sound>& bank) {
+static Bytes with_choices(EventProject project, const std::string& path, const std::vector<Sound>& bank) {
     std::vector<SoundChoice> choices;
-    for (const Sound& sound : bank)
-        choices.push_back({sound.name, {{bank_name, sound.name, static_cast<std::uint32_t>(choices.size())}}});
+    for (const Sound& sound : bank) {
+        const auto index = static_cast<std::uint32_t>(choices.size());
+        choices.push_back({sound.name, {{path.substr(path.rfind('/') + 1), sound.name, index}}});
+    }
     project.choices.insert(project.choices.begin(), choices.begin(), choices.end());
+    return event_project::write(project);
 }
 
 void add_project(Game& game, const std::string& path, EventProject project, const std::vector<Sound>& bank) {
-    add_choices(project, path.substr(path.rfind('/') + 1), bank);
     auto& resident = game.archives[resident_archive];
-    resident.push_back({"audio/release/" + path + ".fev", event_project::write(project)});
+    resident.push_back({"audio/release/" + path + ".fev", with_choices(std::move(project), path, bank)});
     resident.push_back({"audio/release/" + path + ".fsb", sound_bank::write(bank)});
+}
+
+void add_project_file(Game& game, const std::string& path, EventProject project, const std::vector<Sound>& bank) {
+    game.files["data/audio/release/" + path + ".fev"] = with_choices(std::move(project), path, bank);
+    game.files["data/audio/release/" + path + ".fsb"] = sound_bank::write(bank);
 }
 
 SoundEvent simple(const std::string& name, std::uint16_t choice, float volume) {

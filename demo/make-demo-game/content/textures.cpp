@@ -157,6 +157,15 @@ Shade crowd(float x, float y) {
     return {0.22f, 0.23f, 0.27f};
 }
 
+// Three quarters show the tank's sheets from top to bottom, with a red belt; the rest is the steel of its legs.
+Shade gas_tank(float x, float y) {
+    const float rust = dirt(x, y, 6, 30);
+    if (x > 0.75f) return mix({0.42f, 0.44f, 0.46f}, {0.42f, 0.27f, 0.18f}, 0.6f * rust);
+    const bool is_seam = rest(8 * y) < 0.04f || rest(16 * x) < 0.02f;
+    const Shade sheet = std::abs(y - 0.5f) < 0.09f ? red : white;
+    return mix(sheet, {0.45f, 0.3f, 0.2f}, std::max(0.f, 1.6f * rust - 0.9f)) * (is_seam ? 0.7f : 1);
+}
+
 Shade start_banner(float x, float y) {
     if (x < 0.16f || x > 0.84f)
         return std::fmod(whole(40 * x) + whole(4 * y), 2.f) == 0 ? white : Shade{0.06f, 0.06f, 0.07f};
@@ -227,6 +236,7 @@ void add_textures(Game& game) {
                                  texture("shops", paint(512, 128, shops)),
                                  texture("crowd", paint(512, 256, crowd)),
                                  texture("banner", paint(256, 32, start_banner)),
+                                 texture("gas_tank", paint(256, 128, gas_tank)),
                                  texture("metal", paint(4, 4,
                                                         [](float, float) {
                                                             return Shade{0.42f, 0.44f, 0.46f};

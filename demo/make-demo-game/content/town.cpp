@@ -46,6 +46,13 @@ struct Row {
 constexpr Row rows[] = {
     {outside, 30, 31, 1, 5}, {inside, 33, 37, 1, 4}, {outside, 58, 64, 6, 12}, {inside, 66, 75, 5, 10}};
 
+// Where the gas tank stands and falls.
+bool is_on_lot(const Point& place, float margin) {
+    constexpr float half_length = 22;  // m
+    const Point middle = gas_tank().foot + 10.f * ahead_of(gas_tank().heading);
+    return flat_distance(place, middle) < half_length + margin;
+}
+
 bool is_free(const Building& building, const std::vector<Building>& others) {
     constexpr float verge = 28, yard_margin = 12, gap = 3;  // m
     for (const auto& [x, y, z] : corners_of(building)) {
@@ -53,6 +60,7 @@ bool is_free(const Building& building, const std::vector<Building>& others) {
     }
     const Stand& stand = grandstand();
     if (flat_distance(building.foot, stand.foot) < stand.half_length + building.half_length()) return false;
+    if (is_on_lot(building.foot, building.half_length())) return false;
     const auto reach = [](const Building& one) { return std::hypot(one.half_length(), one.half_depth()); };
     return std::ranges::none_of(others, [&](const Building& other) {
         return flat_distance(building.foot, other.foot) < 0.8f * (reach(building) + reach(other)) + gap;
@@ -68,6 +76,12 @@ const Stand& grandstand() {
         return Stand{on_land(line[0], line[2]), road()[start_line.link].heading, 45, depth, 9};
     }();
     return stand;
+}
+
+const GasTank& gas_tank() {
+    constexpr float distance = 1385, from_road = 28.5f;  // m
+    static const GasTank tank = {beside_road(distance, from_road), road_at(distance).heading};
+    return tank;
 }
 
 const std::vector<Building>& buildings() {
@@ -107,7 +121,7 @@ const std::vector<Tree>& trees() {
             if (std::abs(distance_to_road(foot[0], foot[2])) < from_road - 1) return;
             if (distance_to_yard(foot[0], foot[2]) < from_yard) return;
             const Stand& stand = grandstand();
-            if (flat_distance(foot, stand.foot) < stand.half_length + from_houses) return;
+            if (flat_distance(foot, stand.foot) < stand.half_length + from_houses || is_on_lot(foot, 0)) return;
             for (const Building& house : buildings()) {
                 const Point off = foot - house.foot;
                 const Point ahead = ahead_of(house.heading), left = left_of(house.heading);

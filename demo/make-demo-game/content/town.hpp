@@ -47,6 +47,17 @@ struct Stand {
 };
 const Stand& grandstand();
 
+// A gas tank on four legs behind the barrier. It may fall along the road, so nothing else stands there.
+struct GasTank {
+    Point foot;
+    float heading;  // in which it falls
+
+    static constexpr float half_width = 2.2f;  // m, between the legs
+    static constexpr float height = 15;        // m, of the tank's middle
+    static constexpr float radius = 3.4f;      // m
+};
+const GasTank& gas_tank();
+
 // The towers of the gate over the start line stand so far from the middle of the road.
 inline constexpr float start_gate_half_span = 23.5f;  // m
 

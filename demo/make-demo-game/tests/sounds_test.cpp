@@ -49,7 +49,8 @@ const SoundFiles& sound_files() {
 }
 
 TEST(DemoSounds, HasEverySoundThatItsEventsPlay) {
-    EXPECT_EQ(sound_files().projects.size(), 8u + 22 + 1) << "the race's and the menu's, the drivers' engines, and music";
+    EXPECT_EQ(sound_files().projects.size(), 8u + 22 + 2)
+        << "for races and menus, the drivers' engines, music and power plays";
     for (const auto& [path, project] : sound_files().projects) {
         for (const auto& [event_path, event] : project.events()) {
             EXPECT_GT(event->props.volume(), 0) << event_path;

@@ -111,7 +111,8 @@ TEST_F(DemoLevel, PowerPlayLeadsFromItsTriggerToItsTimeline) {
     const auto timeline = qv_level::powerplay::parse_timeline(*file);
     ASSERT_TRUE(timeline) << timeline.error().text();
     EXPECT_EQ(timeline->effects.size(), timeline->effect_count);
-    EXPECT_TRUE(read(LevelFile::PowerplayInfo, qv_level::powerplay::parse_info).empty());
+    const auto standing = read(LevelFile::PowerplayInfo, qv_level::powerplay::parse_info).at(0);
+    EXPECT_EQ(standing.transform, play.world);
 }
 
 }  // namespace
