@@ -9,7 +9,6 @@
 #include <variant>
 
 #include "qv-base/debug.hpp"
-#include "qv-base/fatal.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-native/gpu_choice.hpp"
 #include "qv-native/telemetry.hpp"
@@ -71,15 +70,25 @@ std::unique_ptr<qv_gamepad::Gamepads> open_gamepads() {
 }  // namespace
 
 void App::resumed(qv_window::EventLoop& loop) {
-    window_ = open_window(loop);
+    if (const auto started = start(loop); !started) {
+        complain_and_log(started.error());
+        fail(loop);
+    }
+}
+
+// What is missing or refused here is missing on this machine: the player is told, and the program ends.
+std::expected<void, std::string> App::start(qv_window::EventLoop& loop) {
+    auto window = open_window(loop);
+    if (!window) return std::unexpected("no window can be opened: " + window.error());
+    window_ = std::move(*window);
     const auto native_window = to_gpu(window_->native_handle());
-    if (!native_window) qv_base::fatal("the window system offers nothing to draw on");
+    if (!native_window) return std::unexpected("the window system offers nothing to draw on");
     const qv_gpu::Instance instance;
     auto surface = instance.create_surface(*native_window);
-    if (!surface) qv_base::fatal(surface.error().text);
+    if (!surface) return std::unexpected("the window cannot be drawn on: " + surface.error().text);
 
     const auto adapter = choose_adapter(instance, *surface);
-    if (!adapter) return fail(loop);
+    if (!adapter) return std::unexpected(adapter.error());
     const auto plan = plan_display(*adapter, *surface);
     pace_by(plan);
 
@@ -87,22 +96,19 @@ void App::resumed(qv_window::EventLoop& loop) {
     auto renderer = qv_render::Renderer::create(
         std::move(*surface), *adapter,
         {.width = size.width, .height = size.height, .present_mode = to_gpu(plan.present)});
-    if (!renderer) qv_base::fatal("renderer: " + renderer.error());
+    if (!renderer) return std::unexpected("renderer: " + renderer.error());
     renderer_.emplace(std::move(*renderer));
     const auto set_up = fmt::format("{}, surface {}x{}", qv_gpu::describe(adapter->info()), size.width, size.height);
     print("GPU initialisé : " + set_up);
     telemetry::line("GPU: " + set_up);
 
     auto race = load_race();
-    if (!race) {
-        std::fprintf(stderr, "%s\n", race.error().c_str());
-        telemetry::line("fatal: " + race.error());
-        return fail(loop);
-    }
+    if (!race) return std::unexpected(race.error());
     host_.emplace(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()), std::move(*race),
                   Host::Extras{.script = read_script(), .pad_debug = request_.args.pad_debug});
     started_at_ = std::chrono::steady_clock::now();
     window_->request_redraw();
+    return {};
 }
 
 void App::fail(qv_window::EventLoop& loop) {
@@ -127,16 +133,20 @@ std::optional<qv_sandbox::Script> App::read_script() const {
     return {};
 }
 
-std::unique_ptr<qv_window::Window> App::open_window(qv_window::EventLoop& loop) const {
+std::expected<std::unique_ptr<qv_window::Window>, std::string> App::open_window(qv_window::EventLoop& loop) const {
     const auto& settings = request_.settings;
+    // A side that no window can have, 0 among them, leaves the size to the loop.
+    constexpr std::uint32_t longest_side = 16384;
+    const auto is_possible = [](std::uint32_t side) { return side > 0 && side <= longest_side; };
     qv_window::WindowOptions options{.title = "Quorzen", .inner_size = {}, .fullscreen = settings.fullscreen};
-    if (settings.width != 0 && settings.height != 0) options.inner_size = {settings.width, settings.height};
+    if (is_possible(settings.width) && is_possible(settings.height)) options.inner_size = {settings.width, settings.height};
     auto window = loop.create_window(options);
-    if (!window) qv_base::fatal("window: " + window.error().text);
+    if (!window) return std::unexpected(window.error().text);
     return std::move(*window);
 }
 
-std::optional<qv_gpu::Adapter> App::choose_adapter(const qv_gpu::Instance& instance, const qv_gpu::Surface& surface) {
+std::expected<qv_gpu::Adapter, std::string> App::choose_adapter(const qv_gpu::Instance& instance,
+                                                                const qv_gpu::Surface& surface) {
     auto adapters = instance.adapters(qv_gpu::BackEnds::Primary);
     if (adapters.empty()) adapters = instance.adapters(qv_gpu::BackEnds::OpenGl);
     std::vector<qv_display::AdapterDesc> descriptions;
@@ -144,10 +154,8 @@ std::optional<qv_gpu::Adapter> App::choose_adapter(const qv_gpu::Instance& insta
     for (const auto& line : qv_display::listing(descriptions)) print_and_log(line);
 
     const auto selection = qv_display::select(descriptions, request_.adapter);
-    if (!selection) {
-        complain_and_log(fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error())));
-        return {};
-    }
+    if (!selection)
+        return std::unexpected(fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error())));
     print_and_log(selection->report);
     return std::move(adapters[selection->index]);
 }

@@ -42,8 +42,10 @@ public:
     int exit_status() const { return exit_status_; }
 
 private:
-    std::unique_ptr<qv_window::Window> open_window(qv_window::EventLoop& loop) const;
-    std::optional<qv_gpu::Adapter> choose_adapter(const qv_gpu::Instance& instance, const qv_gpu::Surface& surface);
+    std::expected<void, std::string> start(qv_window::EventLoop& loop);
+    std::expected<std::unique_ptr<qv_window::Window>, std::string> open_window(qv_window::EventLoop& loop) const;
+    std::expected<qv_gpu::Adapter, std::string> choose_adapter(const qv_gpu::Instance& instance,
+                                                               const qv_gpu::Surface& surface);
     qv_display::Plan plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const;
     void pace_by(const qv_display::Plan& plan);
     std::expected<std::unique_ptr<Game>, std::string> load_race() const;

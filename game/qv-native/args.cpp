@@ -6,6 +6,7 @@
 #include <array>
 #include <limits>
 #include <ranges>
+#include <utility>
 
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
@@ -23,26 +24,28 @@ using Field =
 struct Option {
     std::string_view name;
     Field field;
+    std::string_view value = {};  // as --help names it
+    std::string_view help = {};   // empty: for those who work on the engine, who look it up here
 };
 
 constexpr Option known_options[] = {
-    {"--game-dir", &Args::game_dir},
-    {"--level", &Args::level},
-    {"--subtrack", &Args::subtrack},
-    {"--car", &Args::car},
-    {"--slot", &Args::slot},
-    {"--ai", &Args::ai},
-    {"--laps", &Args::laps},
-    {"--flying-start", &Args::flying_start},
-    {"--intro", &Args::intro},
+    {"--game-dir", &Args::game_dir, "FOLDER", "the game's folder"},
+    {"--level", &Args::level, "NAME", "the level to race on"},
+    {"--subtrack", &Args::subtrack, "LETTER", "which of its tracks; a without it"},
+    {"--car", &Args::car, "NAME", "the car to drive"},
+    {"--slot", &Args::slot, "N", "the place on the grid, from 1"},
+    {"--ai", &Args::ai, "N", "how many computer drivers race along"},
+    {"--laps", &Args::laps, "N", "laps of the race; 3 without it"},
+    {"--flying-start", &Args::flying_start, "", "start at speed"},
+    {"--intro", &Args::intro, "", "begin with the fly-by over the grid"},
     {"--hud", &Args::hud},
-    {"--camera", &Args::camera},
+    {"--camera", &Args::camera, "WHICH", "bumper or bonnet; behind the car without it"},
     {"--view", &Args::view},
     {"--powerplay", &Args::powerplay},
     {"--pp-at", &Args::pp_at},
     {"--pp-cam", &Args::pp_cam},
     {"--pp-race", &Args::pp_race},
-    {"--menu", &Args::menu},
+    {"--menu", &Args::menu, "", "begin in the menus"},
     {"--menu-keys", &Args::menu_keys},
     {"--menu-shots", &Args::menu_shots},
     {"--menu-outcome", &Args::menu_outcome},
@@ -58,10 +61,10 @@ constexpr Option known_options[] = {
     {"--replay", &Args::replay},
     {"--script", &Args::script},
     {"--camtrace", &Args::camtrace},
-    {"--pad-debug", &Args::pad_debug},
+    {"--pad-debug", &Args::pad_debug, "", "print what the gamepads do"},
     {"--audio-test", &Args::audio_test},
     {"--music-track", &Args::music_track},
-    {"--audio-limiter", &Args::audio_limiter},
+    {"--audio-limiter", &Args::audio_limiter, "", "keep loud sound from clipping"},
 };
 
 // One reader for each kind of value; the error names the option where the text alone would not say enough.
@@ -141,6 +144,26 @@ std::expected<bool, std::string> Args::take(std::string_view name, const Value& 
         option->field);
 }
 
+std::string describe_player_options() {
+    std::string text;
+    for (const Option& option : known_options) {
+        if (!option.help.empty())
+            text += fmt::format("  {:<24} {}\n", fmt::format("{} {}", option.name, option.value), option.help);
+    }
+    return text;
+}
+
+std::string name_other_options() {
+    constexpr std::size_t width = 100;
+    std::string text, line = " ";
+    for (const Option& option : known_options) {
+        if (!option.help.empty()) continue;
+        if (line.size() + 1 + option.name.size() > width) text += std::exchange(line, " ") + "\n";
+        line += fmt::format(" {}", option.name);
+    }
+    return text + line + "\n";
+}
+
 qv_sandbox::Options Args::options() const {
     using qv_sandbox::DrivingCamera;
     qv_sandbox::Options race;
@@ -180,14 +203,15 @@ std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::str
     return keys;
 }
 
-std::optional<std::string> rest_filter(std::string_view level, const std::optional<std::string>& qv_rest) {
+std::optional<qv_sandbox::RestFilter> rest_filter(std::string_view level, const std::optional<std::string>& qv_rest) {
+    using qv_sandbox::RestFilter;
     if (!qv_rest || qv_rest->empty()) {
-        // The one level whose power plays need their loose bodies from the start.
-        return level == "airport_test_03" ? std::optional<std::string>("rca00") : std::nullopt;
+        // The one level whose power plays need their loose bodies from the start: they carry its road.
+        return level == "airport_test_03" ? std::optional(RestFilter{"rca00"}) : std::nullopt;
     }
     if (*qv_rest == "0") return {};
-    if (*qv_rest == "1" || *qv_rest == "all") return "";
-    return qv_rest;
+    if (*qv_rest == "1") return RestFilter{.frees_racing_line = true};
+    return RestFilter{*qv_rest == "all" ? "" : *qv_rest};
 }
 
 }  // namespace qv_native::sandbox

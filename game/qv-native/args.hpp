@@ -50,11 +50,15 @@ struct Args {
     qv_sandbox::Options race_in_window() const;
 };
 
+// For --help: a line for each option that players need, and the names of the others.
+std::string describe_player_options();
+std::string name_other_options();
+
 // "down,down,enter" as menu keys.
 std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::string_view text);
 
-// Which of a level's loose bodies are kept for the power plays: none, or those whose name contains the text (all for
-// an empty one).
-std::optional<std::string> rest_filter(std::string_view level, const std::optional<std::string>& qv_rest);
+// Which remains of power plays a race begins with, as QV_REST says: "0" none, "1" all that leave the racing line free,
+// "all" really all, and any other text those of the power plays whose name contains it.
+std::optional<qv_sandbox::RestFilter> rest_filter(std::string_view level, const std::optional<std::string>& qv_rest);
 
 }  // namespace qv_native::sandbox

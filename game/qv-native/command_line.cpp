@@ -22,6 +22,10 @@ std::expected<CommandLine, std::string> parse_args(std::span<const std::string> 
             return std::unexpected(name + " needs a value");
         };
 
+        if (name == "--help") {
+            line.help = true;
+            return line;
+        }
         if (name == "--no-log") {
             line.no_log = true;
         } else if (name == "--adapter" || name == "--display-rate") {
@@ -35,6 +39,15 @@ std::expected<CommandLine, std::string> parse_args(std::span<const std::string> 
         }
     }
     return line;
+}
+
+std::string help() {
+    return "Usage: qv-native [options] [archive.ark to list]\n\n" + sandbox::describe_player_options() +
+           "  --display-rate RATE      pictures a second: original (30), match (the monitor), uncapped, or a number\n"
+           "  --adapter WHICH          the graphics card: auto, part of its name, or its number in the printed list\n"
+           "  --no-log                 write no session log\n\n"
+           "For work on the engine:\n" +
+           sandbox::name_other_options();
 }
 
 }  // namespace qv_native

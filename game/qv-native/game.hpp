@@ -2,12 +2,18 @@
 
 #include <cstdint>
 #include <expected>
+#include <filesystem>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "qv-native/args.hpp"
+#include "qv-native/audio.hpp"
 #include "qv-render/renderer.hpp"
+#include "qv-sandbox/fx.hpp"
 #include "qv-sandbox/game_files.hpp"
+#include "qv-sandbox/powerplay.hpp"
 #include "qv-sandbox/session.hpp"
 #include "qv-visual/letterbox.hpp"
 #include "qv-visual/visual.hpp"
@@ -16,8 +22,8 @@ namespace qv_native {
 
 // One race that is played in the window: the session, and all that shows it to the player.
 //
-// What joins later (the level's power plays, its sound, a HUD) is an optional member here. It is loaded in load_game
-// and told of every tick in `tick` and of every frame in `draw`; the race runs without it.
+// What joins (the level's power plays, the sound, and later a HUD) is an optional member here. It is loaded in
+// load_game and told of every tick in `tick` and of every frame in `draw`; the race runs without it.
 class Game {
 public:
     // The device must outlive it and stay where it is. `view` is that of Visual::render.
@@ -30,9 +36,19 @@ public:
     void draw(const qv_gpu::TextureView& output, float alpha);
     void resize(std::uint32_t width, std::uint32_t height);
 
+    // Has the level's power plays take part, and follows one whose name contains the text. The error is for people.
+    std::expected<void, std::string> load_powerplays(const qv_sandbox::Options& race, std::string_view name);
+    void start_powerplay();  // that one, if there is any; once
+
+    // Prints what there is to say about the sound. Without a sound card the race goes on in silence.
+    void open_sound(const std::filesystem::path& game_folder, const qv_sandbox::Options& race,
+                    const sandbox::Args& args);
+
     const qv_visual::LoadStats& load_stats() const { return visual_.stats(); }
 
 private:
+    void play_sounds();
+
     const qv_gpu::Device& device_;
     qv_sandbox::Files files_;  // the picture reads from them as long as the race runs
 
@@ -41,6 +57,10 @@ public:
 
 private:
     qv_visual::Visual visual_;
+    qv_sandbox::RaceEffects effects_;
+    std::optional<qv_sandbox::PowerplayLayer> powerplays_;
+    qv_visual::PowerplayModels* powerplay_models_ = nullptr;  // with `powerplays_`; the visual's
+    std::unique_ptr<audio::NativeAudio> audio_;
     qv_visual::Letterbox letterbox_;
     std::uint32_t width_, height_;  // of the output
     std::uint32_t view_;

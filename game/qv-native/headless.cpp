@@ -12,6 +12,7 @@
 
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
+#include "qv-native/audio.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-native/gpu_choice.hpp"
 #include "qv-sandbox/replay.hpp"
@@ -32,10 +33,19 @@ std::expected<Script, std::string> script(const Args& args) {
     return args.script ? Script::parse(*args.script) : Script::first_lap();
 }
 
-// The remains of a level's power plays cannot be put into its world yet: a drive without them would be another one.
-std::expected<void, std::string> attach_rest(const qv_sandbox::Options& options) {
-    if (!rest_filter(options.level, qv_system::environment("QV_REST"))) return {};
-    return Failure("the remains of power plays cannot be placed yet; QV_REST=0 drives without them");
+qv_sandbox::Options race_options(const Args& args) {
+    qv_sandbox::Options options = args.options();
+    options.rest = rest_filter(options.level, qv_system::environment("QV_REST"));
+    return options;
+}
+
+std::expected<void, std::string> audio_test(const Args& args, const qv_display::Pref&) {
+    auto folder = game_folder(args);
+    if (!folder) return Failure(folder.error());
+    audio::Request request{.game_folder = std::move(*folder), .limiter = args.audio_limiter};
+    request.level = args.level.value_or(request.level);
+    request.track = args.music_track.value_or(request.track);
+    return audio::self_test(std::move(request), *args.audio_test);
 }
 
 std::expected<void, std::string> write_text(const fs::path& path, const std::string& text) {
@@ -48,10 +58,9 @@ std::expected<void, std::string> write_text(const fs::path& path, const std::str
 std::expected<void, std::string> scripted_drive(const Args& args, const qv_display::Pref&) {
     const auto files = race_files(args);
     if (!files) return Failure(files.error());
-    const qv_sandbox::Options options = args.options();
+    const qv_sandbox::Options options = race_options(args);
     auto sim = qv_sandbox::Sim::create(files->archives(), options);
     if (!sim) return Failure(sim.error());
-    if (auto rest = attach_rest(options); !rest) return rest;
     const auto controls = script(args);
     if (!controls) return Failure(controls.error());
 
@@ -88,12 +97,11 @@ std::string trace_row(std::uint64_t tick, const std::optional<qv_sandbox::Track>
 std::expected<void, std::string> camera_trace(const Args& args, const qv_display::Pref&) {
     const auto files = race_files(args);
     if (!files) return Failure(files.error());
-    const qv_sandbox::Options options = args.options();
+    const qv_sandbox::Options options = race_options(args);
     auto session = qv_sandbox::Session::create(files->archives(), options);
     if (!session) return Failure(session.error());
     const auto controls = script(args);
     if (!controls) return Failure(controls.error());
-    if (auto rest = attach_rest(options); !rest) return rest;
     std::optional<qv_sandbox::Track> track;
     if (auto loaded = qv_sandbox::Track::load(files->archives(), options.level, options.subtrack)) track = *loaded;
 
@@ -121,12 +129,19 @@ std::expected<qv_visual::offscreen::Request, std::string> picture_request(const 
             fmt::format("--size {}x{}: this GPU draws at most {}x{}", size.width, size.height, largest, largest));
     }
     const std::uint32_t frames = *args.png;
+    std::optional<qv_visual::offscreen::PowerplayRequest> powerplay;
+    if (args.powerplay || args.pp_race) {
+        powerplay = {.name = args.powerplay.value_or(""), .start = args.pp_at, .race = args.pp_race};
+        if (args.pp_cam && args.pp_cam->distance > 0)
+            powerplay->camera = {args.pp_cam->yaw, args.pp_cam->distance, args.pp_cam->height};
+    }
     return qv_visual::offscreen::Request{.width = size.width,
                                          .height = size.height,
                                          .frames = frames,
                                          .every = args.every.value_or(std::max(frames, 1u)),
                                          .from = args.from.value_or(0),
-                                         .view = args.view.value_or(0)};
+                                         .view = args.view.value_or(0),
+                                         .powerplay = std::move(powerplay)};
 }
 
 std::expected<void, std::string> write_shots(const std::vector<qv_visual::offscreen::Shot>& shots,
@@ -147,7 +162,6 @@ std::expected<void, std::string> write_shots(const std::vector<qv_visual::offscr
 }
 
 std::expected<void, std::string> offscreen_png(const Args& args, const qv_display::Pref& adapter) {
-    if (args.powerplay || args.pp_race) return Failure("power plays cannot be shown yet");
     const auto files = race_files(args);
     if (!files) return Failure(files.error());
     const auto gpu = gpu_choice::open(adapter);
@@ -155,8 +169,7 @@ std::expected<void, std::string> offscreen_png(const Args& args, const qv_displa
     const auto request = picture_request(args, gpu->device.limits());
     if (!request) return Failure(request.error());
     const auto start = std::chrono::steady_clock::now();
-    const qv_sandbox::Options options = args.options();
-    if (auto rest = attach_rest(options); !rest) return rest;
+    const qv_sandbox::Options options = race_options(args);
     const auto controls = script(args);
     if (!controls) return Failure(controls.error());
 
@@ -180,7 +193,7 @@ std::expected<bool, std::string> headless(const Args& args, const qv_display::Pr
         return [text](const Args&, const qv_display::Pref&) { return Failure(text); };
     };
     const std::pair<bool, Mode> modes[] = {
-        {args.audio_test.has_value(), missing("--audio-test: the sound cannot be tested yet")},
+        {args.audio_test.has_value(), audio_test},
         {args.replay.has_value(), scripted_drive},
         {args.camtrace.has_value(), camera_trace},
         {args.menu_shots.has_value(), missing("--menu-shots: the menus cannot be shown yet")},

@@ -51,6 +51,7 @@ void Host::render(float alpha) {
 }
 
 void Host::key(qv_window::Key key, bool pressed) {
+    if (pressed && key == qv_window::Key::KeyP) game_->start_powerplay();
     input_.key(key, pressed, nullptr);
 }
 

@@ -40,9 +40,14 @@ void list_archive(const std::string& archive) {
 }  // namespace
 
 int main(int argument_count, char** argument_values) {
+    qv_base::end_on_uncaught_exceptions();
     const auto arguments = qv_system::arguments(argument_count, argument_values);
-    const auto line = qv_native::parse_args(arguments);
+    auto line = qv_native::parse_args(arguments);
     if (!line) return fail(line.error(), Misused);
+    if (line->help) {
+        std::fputs(qv_native::help().c_str(), stdout);
+        return Fine;
+    }
 
     std::optional<qv_display::RateSetting> rate;
     if (line->display_rate) {
@@ -64,6 +69,7 @@ int main(int argument_count, char** argument_values) {
     const auto [settings, warnings] = qv_settings::storage::load(storage);
     for (const auto& warning : warnings) std::fprintf(stderr, "settings: %s\n", warning.c_str());
     if (adapter == qv_display::Pref{}) adapter = settings.adapter;
+    if (settings.limiter) line->args.audio_limiter = true;
 
     if (line->args.hud) std::puts("--hud: there is no HUD yet");
     const auto ran = qv_native::sandbox::headless(line->args, adapter);
@@ -73,7 +79,11 @@ int main(int argument_count, char** argument_values) {
     if (line->archive) list_archive(*line->archive);
 
     const auto loop = qv_window::open_event_loop();
-    if (!loop) qv_base::fatal("no window can be opened: " + loop.error().text);
+    if (!loop) {
+        const std::string text = "no window can be opened: " + loop.error().text;
+        qv_native::telemetry::line(text);
+        return fail(text, Failed);
+    }
     qv_native::App app({.args = line->args,
                         .rate = rate.value_or(settings.rate),
                         .adapter = adapter,

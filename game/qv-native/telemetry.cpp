@@ -4,7 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
-#include <fstream>
+#include <cstdio>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -53,17 +53,13 @@ void write_fatal(std::string_view message) {
     if (lock) write(log, fmt::format("PANIC {}\n{}", message, qv_system::back_trace()));
 }
 
-std::optional<fs::path> log_folder() {
-    std::vector<fs::path> parents;
-    if (const auto program = qv_system::executable_path()) parents.push_back(program->parent_path());
+// Beside the program, or where that belongs to somebody else, among the system's temporary files.
+std::vector<fs::path> log_folders() {
+    std::vector<fs::path> folders;
+    if (const auto program = qv_system::executable_path()) folders.push_back(program->parent_path() / "qv-logs");
     std::error_code error;
-    if (const auto temporary = fs::temp_directory_path(error); !error) parents.push_back(temporary);
-    for (const auto& parent : parents) {
-        const auto folder = parent / "qv-logs";
-        fs::create_directories(folder, error);
-        if (!error) return folder;
-    }
-    return {};
+    if (const auto temporary = fs::temp_directory_path(error); !error) folders.push_back(temporary / "qv-logs");
+    return folders;
 }
 
 // Two runs may begin within one second; each has a file of its own.
@@ -98,14 +94,13 @@ void disable() {
 std::optional<fs::path> init(std::span<const std::string> arguments) {
     auto& log = state().log;
     if (state().disabled || qv_system::environment("QV_LOG") == "0" || log.file.is_open()) return {};
-    const auto folder = log_folder();
-    if (!folder) return {};
-    prune(*folder);
-
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const auto unix_time = std::max<std::int64_t>(std::chrono::duration_cast<std::chrono::seconds>(now).count(), 0);
-    const auto path = create_file(*folder, unix_time, log.file);
-    if (!path) return {};
+    const auto path = create(log_folders(), unix_time, log.file);
+    if (!path) {
+        std::fputs("no session log: there is no folder to write it in\n", stderr);
+        return {};
+    }
     log.opened = Clock::now();
     write_header(arguments, unix_time);
     qv_base::set_fatal_handler(write_fatal);
@@ -154,6 +149,17 @@ std::string describe_arguments(std::span<const std::string> arguments) {
         text += (text.empty() ? "" : " ") + (hidden ? "<game folder>" : argument);
     }
     return text;
+}
+
+std::optional<fs::path> create(std::span<const fs::path> folders, std::int64_t unix_time, std::ofstream& file) {
+    for (const auto& folder : folders) {
+        std::error_code error;
+        fs::create_directories(folder, error);
+        if (error) continue;
+        prune(folder);
+        if (auto path = create_file(folder, unix_time, file)) return path;
+    }
+    return {};
 }
 
 void prune(const fs::path& folder) {

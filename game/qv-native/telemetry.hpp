@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <span>
 #include <string>
@@ -32,6 +33,10 @@ private:
 
 // The arguments as the log shows them: without the game's folder.
 std::string describe_arguments(std::span<const std::string> arguments);
+
+// A new log in the first of these folders that takes one; each is made when it is missing. Nothing when none does.
+std::optional<std::filesystem::path> create(std::span<const std::filesystem::path> folders, std::int64_t unix_time,
+                                            std::ofstream& file);
 
 // Makes room for one more log in a folder that keeps 20.
 void prune(const std::filesystem::path& folder);

@@ -55,8 +55,10 @@ std::optional<std::string> FileStorage::load() {
 }
 
 std::expected<void, std::string> FileStorage::store(std::string_view text) {
-    if (qv_base::ascii_lower(qv_base::utf8_from_path(path_)).contains(original_save_folder)) {
-        return std::unexpected("refusing to write inside the original game's save folder");
+    const auto file = qv_base::behind_links(path_);
+    for (const auto& path : {path_, file}) {
+        if (qv_base::ascii_lower(qv_base::utf8_from_path(path)).contains(original_save_folder))
+            return std::unexpected("refusing to write inside the original game's save folder");
     }
     std::error_code error;
     if (const auto folder = path_.parent_path(); !folder.empty()) {
@@ -64,9 +66,9 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
         if (error) return failure(folder, error);
     }
     if (holds_unreadable_text(path_)) {
-        auto kept = path_;
+        auto kept = file;
         kept += ".bak";
-        std::filesystem::rename(path_, kept, error);
+        std::filesystem::rename(file, kept, error);
         if (error) return failure(kept, error);
     }
     const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));

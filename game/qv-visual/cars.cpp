@@ -10,6 +10,7 @@
 #include "qv-base/png.hpp"
 #include "qv-driving/car_spec.hpp"
 #include "qv-system/system.hpp"
+#include "qv-visual/progress.hpp"
 #include "qv-world/car_look.hpp"
 #include "qv-world/model_file.hpp"
 #include "qv-world/switches.hpp"
@@ -54,7 +55,9 @@ void write_picture(const std::string& path, const qv_world::Image& image) {
 
 Cars::Cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
            qv_scene::Textures& textures, const Request& request, LoadStats& stats) {
+    progress::say("car: wheels");
     load_wheels(device, archives, materials, textures, request.model, stats);
+    progress::say("car: body, livery, reflections");
     load_body(device, archives, materials, textures, request.model, stats);
     if (!is_invisible()) add_cars(device, archives, request);
 }

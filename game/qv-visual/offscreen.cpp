@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "qv-base/png.hpp"
+#include "qv-sandbox/fx.hpp"
 #include "qv-visual/letterbox.hpp"
 #include "qv-world/switches.hpp"
 
@@ -16,6 +17,7 @@ namespace qv_visual {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+using offscreen::PowerplayRequest;
 using offscreen::Request;
 using offscreen::Shot;
 
@@ -30,6 +32,7 @@ public:
           session_(std::move(session)),
           visual_(device, {format, request.width, request.height, caps}, archives, race,
                   session_.frame(1).placement.cars.size()),
+          effects_(qv_sandbox::RaceEffects::load(archives, visual_.rig())),
           letterbox_(device, format),
           target_(device.create_texture({.label = "offscreen",
                                          .format = format,
@@ -39,14 +42,34 @@ public:
           script_(script),
           request_(request) {}
 
+    // The level's power plays, when the request or the race asks for them.
+    std::expected<void, std::string> load_powerplays(const qv_sandbox::Archives& archives,
+                                                     const qv_sandbox::Options& race) {
+        if (!request_.powerplay && !race.rest) return {};
+        const PowerplayRequest wanted = request_.powerplay.value_or(PowerplayRequest{});
+        auto layer = qv_sandbox::PowerplayLayer::load(archives, race, wanted.name);
+        if (!layer) return std::unexpected(layer.error());
+        if (wanted.race) {
+            constexpr std::size_t difficulty = 0;
+            if (auto done = layer->enable_race(archives, difficulty, session_.sim); !done) return done;
+        }
+        powerplays_ = std::move(*layer);
+        powerplay_models_ = &visual_.show_powerplays(archives, race, *powerplays_, session_.sim.rest);
+        return {};
+    }
+
     void update(std::uint32_t ticks) override {
-        for (; ticks > 0; --ticks) session_.tick(script_.at(session_.sim.ticks()));
+        for (; ticks > 0; --ticks) {
+            const qv_sandbox::TickReport& report = session_.tick(script_.at(session_.sim.ticks()));
+            effects_.tick(session_.sim, report);
+            if (powerplays_) tick_powerplays();
+        }
     }
 
     void render(float alpha) override {
         ++frame_;
         if (measures) {
-            visual_.render(target_.view(), session_.frame(alpha), {}, request_.view);
+            draw(session_.frame(alpha));
         } else if (offscreen::is_shot(request_, frame_)) {
             take_shot(alpha);
         }
@@ -63,8 +86,28 @@ public:
     const bool measures = qv_world::switches::is_set("QV_BENCH");
 
 private:
+    void tick_powerplays() {
+        if (powerplays_->drivers()) {
+            powerplays_->tick(session_.sim);
+        } else {
+            if (request_.powerplay && session_.sim.ticks() == request_.powerplay->start) powerplays_->trigger();
+            powerplays_->tick_alone(session_.sim);
+        }
+        powerplay_models_->update(*powerplays_);
+        effects_.tick_powerplays(*powerplays_);
+    }
+
+    void draw(const qv_sandbox::FrameView& frame) {
+        visual_.render(target_.view(), frame, effects_.sprites(frame.camera.position), request_.view);
+    }
+
     void take_shot(float alpha) {
-        visual_.render(target_.view(), session_.frame(alpha), {}, request_.view);
+        qv_sandbox::FrameView frame = session_.frame(alpha);
+        if (request_.powerplay && request_.powerplay->camera) {
+            const auto [yaw, distance, height] = *request_.powerplay->camera;
+            frame.camera = powerplays_->camera(frame.camera, yaw, distance, height);
+        }
+        draw(frame);
         if (session_.intro()) {
             qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
             letterbox_.draw(encoder, target_.view(), request_.width, request_.height, session_.intro()->letterbox());
@@ -86,6 +129,9 @@ private:
     const qv_gpu::Device& device_;
     qv_sandbox::Session session_;
     Visual visual_;
+    qv_sandbox::RaceEffects effects_;
+    std::optional<qv_sandbox::PowerplayLayer> powerplays_;
+    PowerplayModels* powerplay_models_ = nullptr;  // with `powerplays_`; the visual's
     Letterbox letterbox_;
     qv_gpu::Texture target_;
     const qv_sandbox::Script& script_;
@@ -104,16 +150,17 @@ public:
     explicit Stopwatch(const qv_gpu::Device& device) : device_(device) {}
 
     void before_frame(std::uint32_t frames_done) {
-        if (frames_done != warm_up || started_) return;
+        if (frames_done != warm_up || is_running_) return;
         device_.wait_idle();
         started_ = Clock::now();
+        is_running_ = true;
     }
 
     void report(const Request& request) const {
-        if (!started_) return;
+        if (!is_running_) return;
         device_.wait_idle();
         const std::uint32_t frames = request.frames - warm_up;
-        const double ms = std::chrono::duration<double, std::milli>(Clock::now() - *started_).count() / frames;
+        const double ms = std::chrono::duration<double, std::milli>(Clock::now() - started_).count() / frames;
         std::fputs(fmt::format("bench {}x{}: {} frames, {:.2f} ms per frame, {:.1f} fps (simulation included, nothing "
                                "read back)\n",
                                request.width, request.height, frames, ms, 1000 / ms)
@@ -123,7 +170,8 @@ public:
 
 private:
     const qv_gpu::Device& device_;
-    std::optional<Clock::time_point> started_;
+    Clock::time_point started_ = {};
+    bool is_running_ = false;
 };
 
 }  // namespace
@@ -135,6 +183,7 @@ std::expected<offscreen::Result, std::string> offscreen::run(const qv_gpu::Devic
     auto session = qv_sandbox::Session::create(archives, race);
     if (!session) return std::unexpected(session.error());
     Host host(device, caps, archives, race, std::move(*session), script, request);
+    if (const auto loaded = host.load_powerplays(archives, race); !loaded) return std::unexpected(loaded.error());
     Stopwatch stopwatch(device);
     qv_game::DisplayLoop loop(request.pacing);
     constexpr std::uint32_t most_ticks = 10;  // in a frame

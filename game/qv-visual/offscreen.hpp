@@ -14,6 +14,20 @@
 // Races without a window: drives by a script and takes pictures.
 namespace qv_visual::offscreen {
 
+// A power play of the level, as the pictures show it.
+struct PowerplayRequest {
+    std::string name;                    // a part of its name; empty: the first one
+    std::optional<std::uint64_t> start;  // tick on which it is set off
+    bool race = false;                   // the drivers play for it, with power bars
+
+    // Looks at it from aside instead of at the player's car.
+    struct Camera {
+        float yaw = 0;                   // degrees
+        float distance = 0, height = 0;  // m
+    };
+    std::optional<Camera> camera = {};
+};
+
 struct Request {
     std::uint32_t width = 1280, height = 720;
     std::uint32_t frames = 0;  // to run through
@@ -22,6 +36,7 @@ struct Request {
     std::uint32_t view = 0;    // see Visual::render
     float frame_rate = 60;     // frames in a second of the race
     qv_game::LoopKind pacing = qv_game::LoopKind::Hz60;
+    std::optional<PowerplayRequest> powerplay = {};
 };
 
 struct Shot {

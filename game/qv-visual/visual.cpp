@@ -6,7 +6,9 @@
 #include <cmath>
 #include <utility>
 
+#include "qv-base/numbers.hpp"
 #include "qv-sandbox/scene_camera.hpp"
+#include "qv-system/system.hpp"
 #include "qv-world/switches.hpp"
 
 namespace qv_visual {
@@ -68,19 +70,25 @@ float radius_of(const qv_sandbox::CarPlacement& placement) {
 }  // namespace
 
 std::optional<LensSettings> LensSettings::from_env() {
+    return parse(qv_system::environment("QV_MB"), qv_system::environment("QV_DOF"));
+}
+
+std::optional<LensSettings> LensSettings::parse(const std::optional<std::string>& motion_blur,
+                                                const std::optional<std::string>& depth_of_field) {
+    if (!motion_blur && !depth_of_field) return std::nullopt;
     LensSettings settings;
-    if (switches::is_set("QV_MB")) settings.motion_blur = switches::number("QV_MB").value_or(4);
-    if (switches::is_set("QV_DOF")) {
+    if (motion_blur) settings.motion_blur = qv_base::parse_f32(*motion_blur).value_or(4);
+    if (depth_of_field) {
         settings.depth_of_field = qv_scene::Dof{3, 5, -1.6f, 0.00016008f};
-        // In focus from b to c; a and d are where the blur has reached e.
-        if (const auto wanted = switches::numbers<5>("QV_DOF", switches::Blanks::Refused)) {
-            const auto [a, b, c, d, e] = *wanted;
+        // It is sharp from b to c; at a and d the blur has reached e.
+        const auto wanted = switches::numbers_in(*depth_of_field, switches::Blanks::Refused);
+        if (wanted.size() == 5) {
+            const float a = wanted[0], b = wanted[1], c = wanted[2], d = wanted[3], e = wanted[4];
             constexpr float shortest = 0.001f;  // m
             settings.depth_of_field =
                 qv_scene::Dof{b, c, -e / std::fmax(shortest, b - a), e / std::fmax(shortest, d - c)};
         }
     }
-    if (!settings.motion_blur && !settings.depth_of_field) return std::nullopt;
     return settings;
 }
 
@@ -170,6 +178,7 @@ std::vector<SceneView> Visual::place(const Frame& frame, const Camera& camera, V
     level_->scene.set_camera_for(camera, {}, slot);
     cars_->place(camera, slot, frame.placement.cars, radius_of(frame.placement), drawn);
     if (trucks_) trucks_->place(camera, slot, frame.placement.trucks, drawn);
+    if (powerplays_) powerplays_->place(camera, slot, drawn);
     return drawn;
 }
 

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "qv-gpu/gpu.hpp"
@@ -18,6 +19,7 @@
 #include "qv-visual/cars.hpp"
 #include "qv-visual/level_scene.hpp"
 #include "qv-visual/load_stats.hpp"
+#include "qv-visual/powerplay_models.hpp"
 #include "qv-visual/profiler.hpp"
 #include "qv-visual/trucks.hpp"
 #include "qv-world/car_box.hpp"
@@ -42,6 +44,9 @@ struct LensSettings {
     std::optional<qv_scene::Dof> depth_of_field;
 
     static std::optional<LensSettings> from_env();
+    // The texts of both switches, if they are set.
+    static std::optional<LensSettings> parse(const std::optional<std::string>& motion_blur,
+                                             const std::optional<std::string>& depth_of_field);
 };
 
 // Draws a race: the level, the cars, the sky, light and shadows, up to the finished picture.
@@ -65,6 +70,11 @@ public:
 
     // For an output of another size. A window without an area changes nothing.
     void resize(std::uint32_t width, std::uint32_t height);
+
+    // Also draws the race's power plays from now on. Whoever runs them calls update after each of their ticks.
+    PowerplayModels& show_powerplays(const qv_sandbox::Archives& archives, const qv_sandbox::Options& options,
+                                     const qv_sandbox::PowerplayLayer& layer,
+                                     const std::optional<qv_powerplay::Rest>& rest);
 
     const LoadStats& stats() const { return stats_; }
     const std::optional<qv_world::Rig>& rig() const { return rig_; }
@@ -111,6 +121,7 @@ private:
     std::optional<Cars> cars_;
     std::optional<qv_scene::Scene> sky_;
     std::optional<Trucks> trucks_;
+    std::optional<PowerplayModels> powerplays_;
 
     qv_scene::Targets targets_;
     std::optional<qv_scene::LightPass> light_;  // none: the colours of the level are shown as they are

@@ -75,7 +75,6 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
                    rig_index.value_or(0), stats_);
     rig_ = qv_world::Rig::load_requested(archives_, options.level, options.subtrack, options.light_rig);
 
-    progress::say("car: body, wheels, livery, reflections");
     if (rig_ && !switches::is_set("QV_NO_ENVMAP")) {
         env_map_ = qv_world::EnvMap::create(device, archives_, textures_, level_materials_, *rig_);
     }
@@ -112,6 +111,12 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
     const auto mode = options.mode ? qv_modes::setup::kind_of_season_mode(*options.mode) : std::nullopt;
     if (mode) trucks_ = Trucks::load(*mode, device, archives_, resident_materials_, textures_, rig);
     if (lens_) effects_.emplace(device, targets_.width, targets_.height);
+}
+
+PowerplayModels& Visual::show_powerplays(const qv_sandbox::Archives& archives, const qv_sandbox::Options& options,
+                                         const qv_sandbox::PowerplayLayer& layer,
+                                         const std::optional<qv_powerplay::Rest>& rest) {
+    return powerplays_.emplace(*device_, archives, options, layer, rest, textures_, rig_ ? &*rig_ : nullptr);
 }
 
 void Visual::load_sky() {

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "qv-native/command_line.hpp"
 
 namespace qv_native {
@@ -29,6 +31,14 @@ TEST(CommandLine, TakesValuesAfterAnEqualsSignOrFromTheNextArgument) {
     EXPECT_EQ(line->args.level, "two");
     EXPECT_EQ(line->args.laps, 5u);
     EXPECT_TRUE(line->no_log);
+}
+
+TEST(CommandLine, HelpIsOneScreen) {
+    EXPECT_TRUE(parse_args(std::vector<std::string>{"--laps=3", "--help", "--nonsense"})->help);
+    const std::string text = help();
+    for (const char* part : {"  --laps N                 laps of the race", " --adapter WHICH ", " --camtrace "})
+        EXPECT_TRUE(text.contains(part)) << part << "\n" << text;
+    EXPECT_LT(std::ranges::count(text, '\n'), 25);
 }
 
 TEST(CommandLine, SaysWhatIsWrong) {
@@ -80,12 +90,14 @@ TEST(Args, ReadMenuKeys) {
 }
 
 TEST(RestFilter, KeepsLooseBodiesWhereTheyAreNeeded) {
+    using qv_sandbox::RestFilter;
     using sandbox::rest_filter;
-    EXPECT_EQ(rest_filter("airport_test_03", {}), "rca00");
+    EXPECT_EQ(rest_filter("airport_test_03", {}), RestFilter{"rca00"});
     EXPECT_EQ(rest_filter("airport_test_03", "0"), std::nullopt);
     EXPECT_EQ(rest_filter("downtown", ""), std::nullopt);
-    EXPECT_EQ(rest_filter("downtown", "1"), "");
-    EXPECT_EQ(rest_filter("downtown", "crane"), "crane");
+    EXPECT_EQ(rest_filter("downtown", "1"), (RestFilter{"", true}));
+    EXPECT_EQ(rest_filter("downtown", "all"), RestFilter{});
+    EXPECT_EQ(rest_filter("downtown", "crane"), RestFilter{"crane"});
 }
 
 }  // namespace

@@ -26,10 +26,10 @@ protected:
     static std::string game() { return folder() + "/game"; }
     static std::string file(const std::string& name) { return folder() + "/" + name; }
 
-    static qv_base::ProgramRun run(const std::string& arguments) {
-        return qv_base::run_program("env -u DISPLAY -u WAYLAND_DISPLAY -u QV_REST QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " 
-                                    QV_NATIVE_PROGRAM " --game-dir " +
-                                    game() + " " + arguments);
+    static qv_base::ProgramRun run(const std::string& arguments, const std::string& sound = "SDL_AUDIODRIVER=none") {
+        return qv_base::run_program(
+            "env -u DISPLAY -u WAYLAND_DISPLAY -u QV_REST QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " + sound +
+            " " QV_NATIVE_PROGRAM " --game-dir " + game() + " " + arguments);
     }
 
     static std::string read(const std::string& name) {
@@ -62,9 +62,10 @@ TEST_F(Headless, TracesTheCamera) {
     std::istringstream rows(read("camera.tsv"));
     std::string line;
     std::getline(rows, line);
-    EXPECT_EQ(line,
-              "tick\tline_car\tline_cam\tmph\tcar_x\tcar_y\tcar_z\tcam_x\tcam_y\tcam_z\tfwd_x\tfwd_y\tfwd_z\tup_x\tup_y\t"
-              "up_z\tfov_deg");
+    EXPECT_EQ(
+        line,
+        "tick\tline_car\tline_cam\tmph\tcar_x\tcar_y\tcar_z\tcam_x\tcam_y\tcam_z\tfwd_x\tfwd_y\tfwd_z\tup_x\tup_y\t"
+        "up_z\tfov_deg");
     float tick = 0, car_side = 0, camera_side = 0, mph = 0;
     int count = 0;
     for (; std::getline(rows, line); ++count) std::istringstream(line) >> tick >> car_side >> camera_side >> mph;
@@ -75,16 +76,30 @@ TEST_F(Headless, TracesTheCamera) {
     EXPECT_GT(mph, 40);
 }
 
+TEST_F(Headless, PlaysAMadeUpRaceAndKeepsItsSound) {
+    const auto result = run("--audio-test 2.2 --audio-limiter --music-track 1",
+                            "SDL_AUDIODRIVER=dummy QV_AUDIO_CAPTURE=" + file("take.wav"));
+    EXPECT_EQ(result.status, 0) << result.errors;
+    EXPECT_THAT(result.output,
+                HasSubstr("limiter: on (ceiling 0.9, look-ahead 2 ms, release 120 ms, DC high-pass true)"));
+    EXPECT_THAT(result.output, HasSubstr("music Race1 = InGame_Track_01/RaceSection01: RaceSection01"));
+    EXPECT_THAT(result.output, HasSubstr("audio: wrote " + file("take.wav") + "\n"));
+    EXPECT_THAT(result.output, HasSubstr("cues {\"countdown_beep\": 3}"));
+    EXPECT_GT(read("take.wav").size(), 2u * 44100 * 8);
+    EXPECT_THAT(read("take.events.tsv"), HasSubstr("\tcue\tcues=0\tcountdown=Some(1)\n"));
+}
+
 TEST_F(Headless, NamesWhatIsMissing) {
     const struct {
         std::string arguments, error;
     } cases[] = {
-        {"--replay x --level nowhere", game() + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory"},
+        {"--replay x --level nowhere",
+         game() + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory"},
         {"--replay x --car tractor", "no car tractor"},
         {"--replay x --slot 99", "slot out of range"},
         {"--replay x --script 0:0,1", "--script: expected t:steer,throttle,brake segments, got \"0:0,1\""},
         {"--camtrace /nowhere/x --ticks 1", "/nowhere/x: No such file or directory"},
-        {"--replay x --audio-test 1", "--audio-test: the sound cannot be tested yet"},
+        {"--replay x --audio-test 1", "no output device"},
     };
     for (const auto& [arguments, error] : cases) {
         const auto result = run(arguments);

@@ -4,7 +4,9 @@
 #include <filesystem>
 #include <functional>
 
+#include "qv-base/fatal.hpp"
 #include "qv-base/testing/program.hpp"
+#include "qv-gpu/webgpu_abi.hpp"
 #include "qv-native/app.hpp"
 #include "qv-window/testing/virtual_screen.hpp"
 
@@ -76,6 +78,7 @@ protected:
     };
     End play(sandbox::Args args, std::uint32_t frames, const Hands::Act& act = [](App&, int) {}) {
         args.game_dir = game;
+        const qv_base::FatalThrows fatal_errors_are_told;
         testing::internal::CaptureStdout();
         testing::internal::CaptureStderr();
         int status = -1;
@@ -137,7 +140,7 @@ TEST_F(Play, ARaceThatCannotBeLoadedEndsItWithOneMessage) {
     } cases[] = {
         {{.level = "nowhere"}, game + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory\n"},
         {{.car = "tractor"}, "no car tractor\n"},
-        {{.powerplay = "tower"}, "power plays cannot be shown yet\n"},
+        {{.powerplay = "tower"}, "no powerplay named like \"tower\" in downtown a\n"},
     };
     for (const auto& [args, error] : cases) {
         const End end = play(args, 5);

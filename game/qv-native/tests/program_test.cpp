@@ -36,7 +36,7 @@ TEST(Program, EndsWithAMessageWhenItIsMisused) {
         EXPECT_EQ(result.errors, error);
     }
     const auto without_screen = run("", "");
-    EXPECT_EQ(without_screen.status, 3);
+    EXPECT_EQ(without_screen.status, 1);
     EXPECT_TRUE(without_screen.errors.contains("no window can be opened: ")) << without_screen.errors;
 }
 
@@ -51,7 +51,7 @@ TEST(Program, EveryRunLeavesALogOfItsOwn) {
             result.output.substr(announcement.size(), result.output.find(" (local only") - announcement.size());
         std::ifstream file(path);
         const std::string log{std::istreambuf_iterator<char>(file), {}};
-        EXPECT_TRUE(log.contains("] PANIC no window can be opened: ")) << log;
+        EXPECT_TRUE(log.contains("] no window can be opened: ")) << log;
         EXPECT_TRUE(logs.insert(path).second) << path;
     }
     for (const auto& path : logs) std::filesystem::remove(path);

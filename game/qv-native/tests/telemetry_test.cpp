@@ -48,6 +48,18 @@ TEST(SessionLog, KeepsTheLastTwenty) {
     EXPECT_TRUE(left.contains("qv-native-16.log"));
 }
 
+#ifdef __linux__
+TEST(SessionLog, TakesTheNextFolderWhenOneCannotBeWritten) {
+    const auto folder = fs::path(testing::TempDir()) / "qv-log-next";
+    const fs::path folders[] = {"/proc", "/proc/missing", folder};  // nobody can write there, not even root
+    std::ofstream file;
+    EXPECT_EQ(telemetry::create(folders, 7, file), folder / "qv-native-7.log");
+    EXPECT_TRUE(file.is_open());
+    EXPECT_FALSE(telemetry::create(std::span(folders).first(2), 7, file));
+    fs::remove_all(folder);
+}
+#endif
+
 TEST(SessionLog, TellsHowTheFramesWent) {
     telemetry::FrameStatistics statistics;
     for (int i = 0; i <= 1800; ++i) ASSERT_FALSE(statistics.add(100 + i / 90.0));

@@ -1,0 +1,167 @@
+#include "qv-native/audio.hpp"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "qv-audio/test_drive.hpp"
+#include "qv-base/files.hpp"
+#include "qv-base/text.hpp"
+#include "qv-native/audio_files.hpp"
+#include "qv-sound/silent.hpp"
+#include "qv-system/testing/environment.hpp"
+#include "writers/event_project.hpp"
+#include "writers/sound_bank.hpp"
+
+namespace qv_native::audio {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::Contains;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+// A folder of its own for each test.
+class Audio : public testing::Test {
+protected:
+    Audio() {
+        fs::remove_all(folder_);
+        fs::create_directories(folder_);
+    }
+    ~Audio() override {
+        fs::remove_all(folder_);
+        qv_system::unset_environment("QV_AUDIO_CAPTURE");
+        qv_system::unset_environment("QV_AUDIO_OFF");
+    }
+
+    void write(const std::string& name, std::span<const std::uint8_t> bytes) {
+        const fs::path path = folder_ / "data/audio/release" / name;
+        fs::create_directories(path.parent_path());
+        ASSERT_TRUE(qv_base::write_file(path, bytes));
+    }
+    std::string read(const std::string& name) const {
+        const auto bytes = qv_base::read_file(folder_ / name);
+        return bytes ? std::string(bytes->begin(), bytes->end()) : "";
+    }
+    std::unique_ptr<NativeAudio> open() {
+        auto audio = NativeAudio::open({.game_folder = folder_}, std::make_unique<qv_sound::SilentOutputDevice>());
+        EXPECT_TRUE(audio) << audio.error();
+        return std::move(*audio);
+    }
+
+    const fs::path folder_ =
+        fs::path(testing::TempDir()) /
+        ("audio_test_" + std::string(testing::UnitTest::GetInstance()->current_test_info()->name()));
+};
+
+demo::Sound sound(const std::string& name) {
+    return {.name = name, .samples = std::vector<float>(2 * demo::mpeg_audio::frame, 0.1f)};
+}
+
+TEST_F(Audio, FindsTheGamesOwnSounds) {
+    write("deep/down/Debug_Collision.FSB", demo::sound_bank::write({sound("Large2.wav"), sound("large1.wav")}));
+    write("locales/en/down_streamed.fsb", demo::sound_bank::write({sound("other")}));
+    write("locales/fr/downtown_streamed.fsb",
+          demo::sound_bank::write({sound("Wind Loop 01"), sound("LEVEL GENERAL AMBIENCE")}));
+    write("music/music.fsb", demo::sound_bank::write({sound("first")}));
+    write("music/music.fev", demo::event_project::write(
+                                 {.name = "Music",
+                                  .folders = {{.name = "InGame_Track_07",
+                                               .events = {{.name = "RaceSection01",
+                                                           .layers = {{.parameter = {}, .sounds = {{.choice = 0}}}}}}}},
+                                  .choices = {{"first", {{"music", "first", 0}}}}}));
+    write("broken/broken.fev", std::vector<std::uint8_t>(3));
+
+    const SoundLoad loaded = load(folder_, "downtown", 8000, 7, {});
+    const auto report = loaded.sounds.report();
+    EXPECT_THAT(report, Contains("ImpactLarge: debug_collision/large1.wav, debug_collision/Large2.wav"));
+    EXPECT_THAT(report, Contains("Wind: downtown_streamed/Wind Loop 01"));
+    EXPECT_THAT(report, Contains("Ambience: downtown_streamed/LEVEL GENERAL AMBIENCE"));
+    EXPECT_THAT(report, Contains(HasSubstr("Skid: STAND-IN")));
+    EXPECT_EQ(loaded.music.clips.size(), 1u);
+    EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: first");
+    EXPECT_THAT(loaded.notes, Contains("debug_collision: no sample small1.wav"));
+    EXPECT_THAT(loaded.notes, Contains(HasSubstr("broken.fev: FormatError(")));
+}
+
+TEST_F(Audio, DoesWithoutAnyFiles) {
+    const SoundLoad loaded = load(folder_, "downtown", 8000, 1, {});
+    EXPECT_EQ(loaded.sounds.report().size(), 9u);
+    EXPECT_THAT(loaded.music.clips, IsEmpty());
+    EXPECT_EQ(std::ranges::count(loaded.notes, "bank debug_collision not found"), 10);
+    EXPECT_THAT(loaded.notes, Contains("no streamed bank for level downtown"));
+}
+
+TEST_F(Audio, KeepsWhatItPlayed) {
+    qv_system::set_environment("QV_AUDIO_CAPTURE", (folder_ / "take.wav").string().c_str());
+    {
+        const auto audio = open();
+        for (std::uint64_t tick = 0; tick < 66; ++tick) audio->update(qv_audio::test_drive::at(tick));
+        audio->play_event("Menu/Menu/Donk");
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    }
+    std::map<std::string, int> kinds;
+    const std::string events = read("take.events.tsv");
+    for (const std::string_view line : qv_base::lines(events)) ++kinds[std::string(qv_base::split(line, '\t').at(1))];
+    EXPECT_THAT(kinds,
+                testing::ElementsAre(testing::Pair("cue", 2), testing::Pair("engine", 11), testing::Pair("menu", 1)));
+    EXPECT_THAT(events, HasSubstr("\tcue\tcues=0\tcountdown=Some(3)\n"));
+    EXPECT_THAT(events, HasSubstr("\tcue\tcues=0\tcountdown=Some(2)\n"));
+    const std::string wav = read("take.wav");
+    EXPECT_THAT(wav, StartsWith("RIFF"));
+    EXPECT_GT(wav.size(), 44u + 8 * 2000) << "a twentieth of a second at least";
+    EXPECT_GT(qv_base::lines(read("take.mix.tsv")).size(), 5u);
+}
+
+TEST_F(Audio, LeavesOutWhatIsSwitchedOff) {
+    qv_system::set_environment("QV_AUDIO_OFF", "loops,Music");
+    const auto audio = open();
+    EXPECT_EQ(audio->notes()[1], "engine: no feeder, stand-in");
+    std::vector<float> block(2000);
+    const std::scoped_lock lock(audio->game().mixer()->mutex);
+    for (int i = 0; i < 2; ++i) audio->game().mixer()->mixer.render(block);
+    EXPECT_THAT(block, testing::Each(0));
+}
+
+TEST(OutputBackend, TellsWhyThereIsNoSound) {
+    EXPECT_EQ(OutputBackend::open(nullptr).error(), "no output device");
+    const auto device = std::make_unique<qv_sound::SilentOutputDevice>(
+        qv_sound::OutputConfig{.channels = 2, .sample_rate = 44100, .sample_format = "i16"});
+    EXPECT_EQ(NativeAudio::open({}, std::make_unique<qv_sound::SilentOutputDevice>(*device)).error(),
+              "output format i16 is not f32");
+}
+
+// What a device is given for its own number of speakers.
+TEST(OutputBackend, PlaysOnTheFirstTwoSpeakers) {
+    struct Device final : qv_sound::OutputDevice {
+        explicit Device(std::uint16_t count, qv_sound::DataCallback& given) : channels(count), callback(given) {}
+        std::expected<qv_sound::OutputConfig, qv_sound::Error> default_config() const override {
+            return qv_sound::OutputConfig{.channels = channels};
+        }
+        std::expected<std::unique_ptr<qv_sound::OutputStream>, qv_sound::Error> open_stream(
+            std::uint16_t, std::uint32_t, qv_sound::DataCallback on_data, qv_sound::ErrorCallback) override {
+            struct Stream final : qv_sound::OutputStream {
+                std::expected<void, qv_sound::Error> play() override { return {}; }
+            };
+            callback = std::move(on_data);
+            return std::make_unique<Stream>();
+        }
+        std::uint16_t channels;
+        qv_sound::DataCallback& callback;
+    };
+    for (const std::uint16_t channels : {1, 2, 6}) {
+        qv_sound::DataCallback callback;
+        auto output = OutputBackend::open(std::make_unique<Device>(channels, callback));
+        const auto mixer = std::make_shared<qv_audio::SharedMixer>(48000);
+        mixer->mixer.play(qv_audio::Clip(std::vector<float>(100, 1), 1, 48000), {.pan = -1}, false);
+        ASSERT_TRUE(output->start(mixer, nullptr));
+        std::vector<float> block(channels * 3u, 9);
+        callback(block, {});
+        for (std::size_t i = 0; i < block.size(); ++i)
+            EXPECT_NEAR(block[i], i % channels == 0 ? 0.8f : 0, 1e-6f) << channels << " speakers, sample " << i;
+    }
+}
+
+}  // namespace
+}  // namespace qv_native::audio

@@ -1,0 +1,125 @@
+// Renders a race that the computer drives to a sound file, as fast as it can, and lists beside it what was heard. The
+// same race always gives the same bytes.
+//
+//     race_sound GAME_FOLDER OUT.wav [SECONDS] [OPPONENTS] [CAR]
+
+#include <fmt/format.h>
+
+#include <cstdio>
+#include <string>
+
+#include "qv-audio/wav.hpp"
+#include "qv-base/byte_cursor.hpp"
+#include "qv-base/files.hpp"
+#include "qv-base/numbers.hpp"
+#include "qv-native/audio.hpp"
+#include "qv-sandbox/game_files.hpp"
+#include "qv-system/system.hpp"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Take {
+    std::vector<float> sound;
+    std::string ticks;   // what the sound was told
+    std::string events;  // what it played
+    std::vector<std::string> notes;
+};
+
+constexpr qv_sound::OutputConfig output{.channels = 2, .sample_rate = 48000, .sample_format = {}};
+
+std::string row(std::uint64_t tick, const qv_audio::Feed& feed) {
+    const auto tyres = [](const qv_audio::TyreSide& side) {
+        return fmt::format("\t{:.2f}\t{:.2f}\t{:.2f}\t{:.0f}\t{:.2f}\t{}", side.peel, side.skid, side.wheel_spin,
+                           side.lockup, side.load, static_cast<int>(side.surface));
+    };
+    std::string text = fmt::format("{:.2f}\t{:.0f}\t{:.2f}\t{:.1f}\t{:.2f}", static_cast<double>(tick) / 60, feed.rpm,
+                                   feed.load, feed.speed_mph, feed.slide);
+    text += tyres(feed.left) + tyres(feed.right) + "\t";
+    for (const auto& impact : feed.impacts)
+        text += fmt::format("{}:{:.1f}/{:.1f}/{:+.1f} ", static_cast<int>(impact.kind), impact.strength,
+                            impact.tangential, impact.side);
+    return text + fmt::format("\t{}\n", feed.event_cues.size());
+}
+
+std::string list(const std::vector<qv_audio::EventLogEntry>& log) {
+    std::string text;
+    for (const qv_audio::EventLogEntry& entry : log) {
+        if (entry.path.ends_with("#tick")) continue;
+        text += fmt::format("{:.2f}\t{}\t{:.2f}", static_cast<double>(entry.tick) / 60, entry.path, entry.value);
+        for (const auto& voice : entry.voices)
+            text += fmt::format("\t{}/{} gain {:.2f} pan {:+.2f}", voice.bank, voice.wave, voice.params.gain,
+                                voice.params.pan);
+        text += "\n";
+    }
+    return text;
+}
+
+std::expected<Take, std::string> record(const fs::path& folder, const qv_sandbox::Options& options,
+                                        std::uint64_t ticks) {
+    const auto files = qv_sandbox::Files::open(folder, options.level);
+    if (!files) return std::unexpected(files.error());
+    auto session = qv_sandbox::Session::create(files->archives(), options);
+    if (!session) return std::unexpected(session.error());
+    auto [game, feeder, notes] = qv_native::audio::assemble(
+        qv_native::audio::race_request(folder, files->archives(), options, options.ai->count, nullptr), output);
+    game.log_events();
+
+    Take take{.notes = std::move(notes)};
+    take.ticks = "s\trpm\tload\tmph\tslide";
+    for (const char* side : {"left", "right"})
+        take.ticks += fmt::format("\t{0} peel\t{0} skid\t{0} spin\t{0} lockup\t{0} load\t{0} surface", side);
+    take.ticks += "\timpacts\tswooshes\n";
+    constexpr std::size_t frames = output.sample_rate / 60;
+    take.sound.resize(2 * frames * ticks);
+    for (std::uint64_t tick = 0; tick < ticks; ++tick) {
+        session->tick({});
+        for (const std::string_view sound : session->sim.sounds) game.play_event({}, sound);
+        session->sim.sounds.clear();
+        const auto feed = feeder->feed(*session);
+        game.update(*feed);
+        take.ticks += row(tick, *feed);
+        game.mixer()->mixer.render(std::span(take.sound).subspan(2 * frames * tick, 2 * frames));
+    }
+    const auto& levels = game.mixer()->mixer.levels;
+    take.notes.push_back(fmt::format("peak {:.3f}, {} samples cut off", levels.peak, levels.clipped));
+    take.events = list(*game.event_log());
+    return take;
+}
+
+int fail(const std::string& text) {
+    std::fprintf(stderr, "%s\n", text.c_str());
+    return 1;
+}
+
+}  // namespace
+
+int main(int argument_count, char** argument_values) {
+    const auto arguments = qv_system::arguments(argument_count, argument_values);
+    if (arguments.size() < 2) return fail("usage: race_sound GAME_FOLDER OUT.wav [SECONDS] [OPPONENTS] [CAR]");
+    const auto number = [&](std::size_t place, std::uint32_t usual) {
+        return place < arguments.size() ? qv_base::parse_u32(arguments[place]) : std::optional(usual);
+    };
+    const auto seconds = number(2, 60), opponents = number(3, 7);
+    if (!seconds || !opponents) return fail("SECONDS and OPPONENTS are whole numbers");
+    qv_sandbox::Options options;
+    options.ai = qv_sandbox::AiOptions{.count = *opponents};
+    if (arguments.size() > 4) options.car = arguments[4];
+
+    const auto take = record(qv_base::path_from_utf8(arguments[0]), options, std::uint64_t{*seconds} * 60);
+    if (!take) return fail(take.error());
+    for (const std::string& note : take->notes) std::puts(note.c_str());
+
+    const fs::path sound = qv_base::path_from_utf8(arguments[1]);
+    const auto beside = [&](const char* ending) { return fs::path(sound).replace_extension(ending); };
+    const std::vector<std::uint8_t> wav = qv_audio::wav::encode(take->sound, output.sample_rate);
+    const std::pair<fs::path, std::span<const std::uint8_t>> files[] = {
+        {sound, wav},
+        {beside("events.tsv"), qv_base::bytes_of(take->events)},
+        {beside("ticks.tsv"), qv_base::bytes_of(take->ticks)}};
+    for (const auto& [path, bytes] : files)
+        if (const auto written = qv_base::write_file(path, bytes); !written)
+            return fail(qv_base::utf8_from_path(path) + ": " + written.error().message());
+    return 0;
+}

@@ -1,0 +1,93 @@
+#include "qv-visual/visual.hpp"
+
+#include <algorithm>
+
+#include "demo_game.hpp"
+#include "qv-gpu/tests/gpu_fixture.hpp"
+#include "qv-system/testing/environment.hpp"
+#include "qv-visual/offscreen.hpp"
+
+using namespace qv_visual;
+
+namespace {
+
+const std::vector<DemoGame::Subject> race = {
+    demo::add_car,      demo::add_cameras,   demo::add_drivers, demo::add_level, demo::add_collision,
+    demo::add_textures, demo::add_materials, demo::add_models,  demo::add_sky,   demo::add_lighting,
+    demo::add_scenery,  demo::add_trucks,    demo::add_modes,   demo::add_season};
+
+const DemoGame& whole_game() {
+    static const DemoGame game = [] {
+        auto subjects = race;
+        subjects.insert(subjects.end(), {demo::add_car_looks, demo::add_liveries});
+        return DemoGame(subjects);
+    }();
+    return game;
+}
+
+}  // namespace
+
+class DrawnRace : public GpuTest {
+protected:
+    static constexpr qv_render::Caps caps = {.depth = qv_gpu::TextureFormat::Depth24Plus, .hdr = true, .r32f = true};
+
+    offscreen::Result run(const DemoGame& game, const offscreen::Request& request, std::uint64_t opponents = 0) {
+        qv_sandbox::Options options;
+        if (opponents > 0) options.ai = qv_sandbox::AiOptions{.count = opponents};
+        auto result = offscreen::run(device, caps, game.archives, options, qv_sandbox::Script::first_lap(), request);
+        if (!result) throw std::runtime_error(result.error());
+        return std::move(*result);
+    }
+};
+
+TEST_F(DrawnRace, LooksTheSameEveryTime) {
+    const offscreen::Request request = {.width = 96, .height = 54, .frames = 6, .every = 3};
+    const auto first = run(whole_game(), request, 2), second = run(whole_game(), request, 2);
+    EXPECT_EQ(debug(first.stats).find("first_error: None") == std::string::npos, false) << debug(first.stats);
+    ASSERT_EQ(first.shots.size(), 2);
+    EXPECT_EQ(first.shots[1].tick, 6);
+    EXPECT_GT(first.shots[1].lit, 0.99f);
+    for (std::size_t i = 0; i < 2; ++i) EXPECT_EQ(first.shots[i].png, second.shots[i].png);
+}
+
+TEST_F(DrawnRace, ShowsABoxWhereACarHasNoModel) {
+    const DemoGame without_cars(race);
+    qv_sandbox::Options options;
+    auto session = without_cars.start(options);
+    const qv_gpu::Texture target = create_target(160, 90);
+    Visual visual(device, {target.format(), 160, 90, caps}, without_cars.archives, options, 1);
+    constexpr std::uint32_t plain_colours = 5;
+    visual.render(target.view(), session.frame(1), {}, plain_colours);
+    EXPECT_GT(std::ranges::count(texels_of(target), Texel{191, 13, 13, 255}), 100);
+}
+
+// The effects in the camera belong to one size of the picture.
+TEST_F(DrawnRace, GoesOnInAnotherSize) {
+    qv_system::set_environment("QV_MB", "4");
+    const qv_sandbox::Options options;
+    auto session = whole_game().start(options);
+    Visual visual(device, {qv_gpu::TextureFormat::Rgba8Unorm, 64, 36, caps}, whole_game().archives, options, 1);
+    qv_system::unset_environment("QV_MB");
+    for (const std::uint32_t width : {64u, 128u, 32u}) {
+        const qv_gpu::Texture target = create_target(width, 36);
+        visual.resize(width, 36);
+        visual.resize(0, 600);
+        for (int frame = 0; frame < 2; ++frame) visual.render(target.view(), session.frame(1));
+        EXPECT_GT(offscreen::lit_share(device.read_rgba8(target).value()), 0.99f) << width;
+    }
+}
+
+TEST_F(DrawnRace, HasTrucksOrAHelicopterInSomeModes) {
+    const auto& archives = whole_game().archives;
+    const qv_scene::RaceArchives files = {archives.resident, archives.level, archives.static_sectors,
+                                          archives.stream_sectors};
+    qv_scene::Textures textures(files);
+    const auto materials = qv_materials::Library::from_ark(*archives.resident);
+    const auto parts = [&](qv_modes::setup::Kind mode) {
+        const auto trucks = Trucks::load(mode, device, files, materials, textures, nullptr);
+        return trucks ? trucks->part_count() : 0;
+    };
+    EXPECT_EQ(parts(qv_modes::setup::Kind::Survival), 40) << "eight trucks with four wheels each";
+    EXPECT_EQ(parts(qv_modes::setup::Kind::AirStrike), 1);
+    EXPECT_EQ(parts(qv_modes::setup::Kind::Race), 0);
+}
