@@ -75,6 +75,13 @@ public:
     std::expected<Value, Error> value(Place place, const Type& type, int depth);
 
 private:
+    // What all structures of a class have in common. A file may hold thousands of them.
+    struct ClassLayout {
+        std::vector<const Member*> members;
+        std::uint64_t memory = 0;  // what a structure takes besides what its members hold
+    };
+    const ClassLayout* layout(std::string_view class_name);  // null for an unknown class
+
     std::expected<Value, Error> member(Place object, const Member& member, int depth);
     std::expected<Value, Error> array(Place header, const Type& type, int depth);
     std::expected<Value, Error> elements(Place first, std::uint64_t count, std::uint64_t size, const Type& type,
@@ -87,25 +94,31 @@ private:
     const Reflection& reflection_;
     const Packfile& pack_;
     MemoryLimit& limit_;
+    std::map<std::string_view, ClassLayout> layouts_;  // the names are the registry's
 };
 
 std::expected<Value, Error> Decoder::structure(Place place, std::string_view class_name, int depth) {
     if (depth > deepest_structure) return std::unexpected(Error::corrupt("structures trop imbriquées"));
-    if (!reflection_.classes.contains(class_name))
-        return std::unexpected(Error::corrupt(fmt::format("classe {} sans réflexion", class_name)));
-
-    const std::vector<const Member*> members = reflection_.all_members(class_name);
-    std::uint64_t memory = class_name.size() + members.size() * sizeof(Value::Field);
-    for (const Member* described : members) memory += described->name.size();
-    if (const auto taken = limit_.take(memory); !taken) return std::unexpected(taken.error());
+    const ClassLayout* known = layout(class_name);
+    if (!known) return std::unexpected(Error::corrupt(fmt::format("classe {} sans réflexion", class_name)));
+    if (const auto taken = limit_.take(known->memory); !taken) return std::unexpected(taken.error());
     Value::Struct result = {std::string(class_name), {}};
-    result.fields.reserve(members.size());
-    for (const Member* described : members) {
+    result.fields.reserve(known->members.size());
+    for (const Member* described : known->members) {
         auto decoded = member(place, *described, depth);
         if (!decoded) return decoded;
         result.fields.push_back({described->name, std::move(*decoded)});
     }
     return Value{std::move(result)};
+}
+
+const Decoder::ClassLayout* Decoder::layout(std::string_view class_name) {
+    if (const auto known = layouts_.find(class_name); known != layouts_.end()) return &known->second;
+    const auto described = reflection_.classes.find(class_name);
+    if (described == reflection_.classes.end()) return nullptr;
+    ClassLayout layout = {reflection_.all_members(class_name), class_name.size()};
+    for (const Member* member : layout.members) layout.memory += sizeof(Value::Field) + member->name.size();
+    return &layouts_.emplace(described->first, std::move(layout)).first->second;
 }
 
 std::expected<Value, Error> Decoder::member(Place object, const Member& member, int depth) {
@@ -301,6 +314,7 @@ std::expected<Value, Error> Reflection::decode_object(const Packfile& pack, Plac
 
 std::expected<Value, Error> Reflection::decode_object(const Packfile& pack, Place place, std::string_view class_name,
                                                       MemoryLimit& limit) const {
+    if (const auto left = limit.take(0); !left) return std::unexpected(left.error());
     return Decoder(*this, pack, limit).structure(place, class_name, 0);
 }
 

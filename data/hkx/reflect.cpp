@@ -151,7 +151,8 @@ std::expected<ClassEnum, Error> ClassReader::read_enum(Place place) {
 }  // namespace
 
 std::expected<void, Error> MemoryLimit::take(std::uint64_t bytes) {
-    if (bytes > bytes_left_) return std::unexpected(Error::corrupt("contenu trop grand pour le fichier"));
+    is_spent_ = is_spent_ || bytes > bytes_left_;
+    if (is_spent_) return std::unexpected(Error::corrupt("contenu trop grand pour le fichier"));
     bytes_left_ -= bytes;
     return {};
 }

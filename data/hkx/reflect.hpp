@@ -80,10 +80,14 @@ struct Member {
 class MemoryLimit {
 public:
     explicit MemoryLimit(const Packfile& pack) : bytes_left_(128 * std::uint64_t{pack.bytes.size()}) {}
+    // Fails when the limit is passed, and from then on.
     std::expected<void, Error> take(std::uint64_t bytes);
+    // Whoever reads many objects ends when this is true: nothing more will be decoded.
+    bool is_spent() const { return is_spent_; }
 
 private:
     std::uint64_t bytes_left_;
+    bool is_spent_ = false;
 };
 
 struct Class {

@@ -58,9 +58,9 @@ public:
     class Array {
     public:
         Array() = default;
-        explicit Array(std::vector<Value> values) : elements_(std::move(values)) {}
-        explicit Array(std::vector<std::int64_t> integers) : elements_(std::move(integers)) {}
-        Array(std::vector<float> floats, std::size_t width) : elements_(std::move(floats)), width_(width) {}
+        explicit Array(std::vector<Value> values);
+        explicit Array(std::vector<std::int64_t> integers);
+        Array(std::vector<float> floats, std::size_t width);
 
         std::size_t size() const;
         Value operator[](std::size_t element) const;  // a copy, whatever the array holds
@@ -153,5 +153,11 @@ struct Value::Field {
     std::string name;
     Value value;
 };
+
+// Arrays can be made only from here on, where a Value and its fields are complete types.
+inline Value::Array::Array(std::vector<Value> values) : elements_(std::move(values)) {}
+inline Value::Array::Array(std::vector<std::int64_t> integers) : elements_(std::move(integers)) {}
+inline Value::Array::Array(std::vector<float> floats, std::size_t width)
+    : elements_(std::move(floats)), width_(width) {}
 
 }  // namespace hkx::reflect

@@ -16,6 +16,29 @@ std::optional<qv_math::Aabb> box_around(const std::vector<model::Bound>& bounds)
     return whole;
 }
 
+// Reads whole entries, as long as they can have found room in their archive. Honest contents are stored once, or a few
+// times under other names; a table whose thousands of entries all name the same bytes would fill the memory.
+class EntryReader {
+public:
+    explicit EntryReader(const ArkSource& archive) : archive_(archive) {}
+
+    std::optional<std::vector<std::uint8_t>> read(const ArkEntry& entry) {
+        constexpr std::uint64_t most_names_for_the_same = 4;
+        const std::uint64_t end = std::uint64_t{entry.offset} + entry.stored;
+        if (bytes_read_ + entry.stored > most_names_for_the_same * std::max(archive_end_, end)) return std::nullopt;
+        auto contents = archive_.read(entry);
+        if (!contents) return std::nullopt;
+        bytes_read_ += entry.stored;
+        archive_end_ = std::max(archive_end_, end);
+        return contents;
+    }
+
+private:
+    const ArkSource& archive_;
+    std::uint64_t bytes_read_ = 0;
+    std::uint64_t archive_end_ = 0;  // as far as entries could be read
+};
+
 class Builder {
 public:
     Builder(const ArkSource& textures, const ArkSource& models, const ArkSource& streams)
@@ -33,7 +56,7 @@ private:
     void find_models();
     void sort_streams();
     void find_textures();
-    void add_container(const ArkEntry& entry);
+    void add_container(const ArkEntry& entry, EntryReader& reader);
     void give_textures_their_streams();
 
     const ArkSource& textures_;
@@ -47,8 +70,9 @@ private:
 };
 
 void Builder::find_models() {
+    EntryReader reader(models_);
     for (const ArkEntry& entry : models_.entries()) {
-        const auto contents = entry.stored > 0 ? models_.read(entry) : std::nullopt;
+        const auto contents = entry.stored > 0 ? reader.read(entry) : std::nullopt;
         if (!contents) continue;
         const auto parsed = model::Model::parse(*contents);
         if (!parsed) {
@@ -94,29 +118,32 @@ void Builder::sort_streams() {
 
 void Builder::find_textures() {
     constexpr std::uint32_t head_size = 64;
+    EntryReader reader(textures_);
     for (const ArkEntry& entry : textures_.entries()) {
         const auto head = entry.stored > 0 ? textures_.head(entry, head_size) : std::nullopt;
         if (!head) continue;
         const ark::Kind kind = ark::sniff(*head);
         manifest_.kinds.emplace_back(entry.hash, kind);
-        if (kind == ark::Kind::Sxet) add_container(entry);
+        if (kind == ark::Kind::Sxet) add_container(entry, reader);
     }
 }
 
-void Builder::add_container(const ArkEntry& entry) {
-    const auto contents = textures_.read(entry);
+void Builder::add_container(const ArkEntry& entry, EntryReader& reader) {
+    const auto contents = reader.read(entry);
     if (!contents) return;
-    const auto sxet = texture::Sxet::parse(*contents);
+    auto sxet = texture::Sxet::parse(*contents);
     if (!sxet) return;
+    std::vector<qv_base::SharedText> names;
+    for (auto& [word, name] : sxet->names) names.emplace_back(std::move(name));
     for (std::size_t i = 0; i < sxet->entries.size(); ++i) {
         const auto image = sxet->entry_image[i];
-        const bool has_name = image && *image < sxet->names.size();
+        const bool has_name = image && *image < names.size();
         if (sxet->is_streamed_half(i)) second_halves_.push_back(manifest_.textures.size());
         manifest_.textures.push_back({.container = entry.hash,
                                       .entry = static_cast<std::uint32_t>(i),
                                       .words = sxet->entries[i],
                                       .image = image,
-                                      .name = has_name ? std::optional(sxet->names[*image].second) : std::nullopt,
+                                      .name = has_name ? std::optional(names[*image]) : std::nullopt,
                                       .stream_bin = {}});
     }
 }

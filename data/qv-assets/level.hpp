@@ -10,6 +10,7 @@
 #include "qv-assets/ark.hpp"
 #include "qv-assets/model.hpp"
 #include "qv-assets/texture.hpp"
+#include "qv-base/shared_text.hpp"
 
 // What a level's archives hold, found out before the level is drawn.
 namespace qv_assets::level {
@@ -30,8 +31,8 @@ struct TextureRef {
     std::uint32_t container = 0;  // hash of the container's entry
     std::uint32_t entry = 0;      // position in the container
     texture::SxetEntry words;
-    std::optional<std::size_t> image;  // in the container
-    std::optional<std::string> name;
+    std::optional<std::size_t> image;         // in the container
+    std::optional<qv_base::SharedText> name;  // many textures may show one image
     std::optional<std::uint32_t> stream_bin;  // hash of the entry that holds the full-size image
 };
 
@@ -43,7 +44,8 @@ struct Manifest {
     std::vector<std::pair<std::uint32_t, std::string>> failures;  // models that cannot be read, and why
     bool halves_mismatch = false;  // the textures that want a full-size image are not as many as there are images
 
-    // Entries that cannot be read are passed over. The three sources may be the same.
+    // Entries that cannot be read are passed over, and so are those of a table that gives the same bytes to more
+    // entries than honest archives do. The three sources may be the same.
     static Manifest build(const ark::ArkSource& textures, const ark::ArkSource& models, const ark::ArkSource& streams);
 };
 

@@ -97,7 +97,7 @@ private:
 
     Lexer lexer_;
     Lists lists_;
-    std::string dir_;
+    qv_base::SharedText dir_;
     Params params_;
 };
 
@@ -134,7 +134,7 @@ void Parser::group(std::string_view path) {
     if (lexer_.next(token_limit).kind != TokenKind::Colon) return;
     path = path.substr(0, name_limit);
     if (path.starts_with('/')) path.remove_prefix(1);
-    dir_ = path;
+    dir_ = std::string(path);
 }
 
 bool Parser::entry(std::string_view name) {

@@ -10,6 +10,8 @@
 #include <variant>
 #include <vector>
 
+#include "qv-base/shared_text.hpp"
+
 // The game's tuning, as text:
 //
 //     !directory: /Vehicles/Config/
@@ -31,11 +33,11 @@ struct Range {
 
 struct Entry {
     std::optional<Range> range;
-    std::string dir;   // the group's path without its first "/"
-    std::string name;  // as written, with the prefix that orders it
+    qv_base::SharedText dir;  // the group's path without its first "/"
+    std::string name;         // as written, with the prefix that orders it
     Value value;
 
-    std::string path() const { return dir + "/" + name; }
+    std::string path() const { return std::string(dir) + "/" + name; }
     // The name without its prefix: "01;Colour" is shown as "Colour".
     std::string_view display_name() const;
 };

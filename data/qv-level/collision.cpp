@@ -50,6 +50,13 @@ public:
     std::vector<Value> user_datas(std::string_view class_name);
     std::optional<BodyPose> body(std::optional<Place> pointer);
 
+    // What was read, unless the limit ended the reading before all was there.
+    template <typename T>
+    read::Result<T> result(T value) const {
+        if (limit_.is_spent()) return std::unexpected(file_error("contents too large for the file"));
+        return value;
+    }
+
 private:
     std::optional<Value> follow(std::optional<Place> pointer, std::string_view class_name);
     void describe_shape(Place shape, BodyPose& pose);
@@ -170,7 +177,7 @@ read::Result<std::vector<RespotBox>> respot_boxes(std::span<const std::uint8_t> 
         if (!pose) return std::unexpected(file_error("respot box without body"));
         boxes.push_back({std::move(*pose), is_true(data, "forceCrash")});
     }
-    return boxes;
+    return reader.result(std::move(boxes));
 }
 
 read::Result<PowerplayParts> powerplay_parts(std::span<const std::uint8_t> file) {
@@ -204,7 +211,7 @@ read::Result<PowerplayParts> powerplay_parts(std::span<const std::uint8_t> file)
     parts.animated_bodies = bodies.size();
     parts.avoided_by_ai = static_cast<std::size_t>(
         std::ranges::count_if(bodies, [](const Value& data) { return data.flag("AvoidedByAI") == true; }));
-    return parts;
+    return reader.result(std::move(parts));
 }
 
 read::Result<std::vector<PropGroup>> props(std::span<const std::uint8_t> file) {
@@ -219,7 +226,7 @@ read::Result<std::vector<PropGroup>> props(std::span<const std::uint8_t> file) {
             groups.push_back({std::string(data.text("instanceName")), bodies ? bodies->size() : 0, compound});
         }
     }
-    return groups;
+    return reader.result(std::move(groups));
 }
 
 read::Result<PackSummary> summarize(std::span<const std::uint8_t> file) {

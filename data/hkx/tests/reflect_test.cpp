@@ -203,6 +203,20 @@ TEST(Reflection, LimitsWhatObjectsTakeTogether) {
     int decoded = 1;
     while (decoded < 1000 && reflection->decode_object(*pack, list, "List", limit)) ++decoded;
     EXPECT_LT(decoded, 1000);
+    EXPECT_TRUE(limit.is_spent());
+    EXPECT_FALSE(limit.take(1)) << "what is spent stays spent, however little is asked for";
+}
+
+// 63 ancestors with long names stand behind each of 30,000 structures of one byte; nobody may look them all up anew.
+TEST(Reflection, DecodesManyStructuresOfAnOldFamily) {
+    const auto generation = [](int i) { return i == 63 ? "Item" : std::string(900, 'x') + std::to_string(i); };
+    std::vector<demo::HavokClass> classes = {{generation(0), "", {{"flag", HavokType::boolean}}}};
+    for (int i = 1; i < 64; ++i) classes.push_back({generation(i), generation(i - 1), {}});
+    classes.push_back({"List", "", {{"items", HavokType::array, HavokType::structure, generation(63)}}});
+    Havok writer(classes);
+    writer.add("List", {{"items", demo::HavokValue::List(30'000, Struct{})}});
+    qv_base::expect_reads_cheaply(
+        writer.write(), [](auto bytes) { return decode(Bytes(bytes.begin(), bytes.end()), "List").has_value(); });
 }
 
 TEST(Reflection, SurvivesDamage) {

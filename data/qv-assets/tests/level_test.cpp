@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-base/testing/damage.hpp"
 #include "writers/archive.hpp"
 #include "writers/models.hpp"
 #include "writers/textures.hpp"
@@ -68,6 +69,52 @@ TEST(LevelManifest, GivesTexturesTheirFullSizeImages) {
     EXPECT_EQ(manifest.textures[3].stream_bin, std::nullopt);
     EXPECT_TRUE(manifest.halves_mismatch);
     EXPECT_TRUE(manifest.stray.empty());
+}
+
+void store(Bytes& file, std::size_t at, std::uint32_t word) {
+    for (std::size_t i = 0; i < 4; ++i) file[at + i] = static_cast<std::uint8_t>(word >> (8 * i));
+}
+std::uint32_t load(const Bytes& file, std::size_t at) {
+    std::uint32_t word = 0;
+    for (std::size_t i = 0; i < 4; ++i) word |= std::uint32_t{file[at + i]} << (8 * i);
+    return word;
+}
+
+// 500 textures that all show the one image with a name of 40,000 letters.
+Bytes one_long_name() {
+    const Bytes image = demo::textures::dds(demo::DdsHeader{}, Bytes(8));
+    std::vector<demo::textures::Texture> textures(500, {7, "", image});
+    textures[0].name = std::string(40'000, 'x');
+    Bytes container = demo::textures::container(textures);
+    const std::size_t directory = 40 + 64 * textures.size() + 16;
+    for (std::size_t i = 1; i < textures.size(); ++i)
+        store(container, directory + 12 * i + 8, load(container, directory + 8));
+    return demo::archive::write({{"names.textures", container}});
+}
+
+// 2,000 names for the same container of 200 textures.
+Bytes one_container_for_all() {
+    const Bytes image = demo::textures::dds(demo::DdsHeader{}, Bytes(8));
+    const Bytes container = demo::textures::container(std::vector<demo::textures::Texture>(200, {7, "", image}));
+    std::vector<demo::ArchiveEntry> entries(2000, {"a", {}});
+    entries.push_back({"a", container});
+    Bytes archive = demo::archive::write(entries);
+    const std::size_t table = 24, record = 20;
+    const auto container_at = static_cast<std::uint32_t>(archive.size() - container.size());
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        store(archive, table + record * i + 4, container_at);
+        store(archive, table + record * i + 8, static_cast<std::uint32_t>(container.size()));
+    }
+    return archive;
+}
+
+TEST(LevelManifest, StaysSmallWhenEntriesShareWhatTheyHold) {
+    for (const Bytes& archive : {one_long_name(), one_container_for_all()}) {
+        qv_base::expect_reads_cheaply(archive, [](auto bytes) {
+            const auto source = MemArk::create(bytes);
+            return source && !Manifest::build(*source, *source, *source).textures.empty();
+        });
+    }
 }
 
 }  // namespace

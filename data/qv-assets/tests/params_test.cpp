@@ -105,6 +105,13 @@ TEST(ParameterText, ShowsNamesWithoutTheirOrder) {
     }
 }
 
+TEST(ParameterText, KeepsAGroupsPathOnce) {
+    std::string text = "/" + std::string(500, 'g') + ":\n";
+    for (int i = 0; i < 20'000; ++i) text += "a=b ";
+    qv_base::expect_reads_cheaply(qv_base::bytes_of(text),
+                                  [](auto bytes) { return parse(qv_base::text_of(bytes)).entries.size() > 19'000; });
+}
+
 TEST(ParameterText, SurvivesDamage) {
     const auto text = demo::params::write(
         "/Race",

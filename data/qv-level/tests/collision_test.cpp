@@ -141,6 +141,16 @@ TEST(LevelCollision, SumsUpMeshesPropsAndFiles) {
     EXPECT_THAT(summary->class_counts, ElementsAre(std::pair("CompoundBody_UD", 1u), std::pair("SingleBody_UD", 1u)));
 }
 
+// 2,000 triggers name the one body, which has a name of 20,000 letters: each of them would get a copy.
+TEST(LevelCollision, EndsWhereObjectsShareMoreThanTheirFileHolds) {
+    Havok writer(demo::havok_physics_classes());
+    const auto body = writer.add("hkpRigidBody", {{"name", std::string(20'000, 'x')}});
+    for (int i = 0; i < 2000; ++i) writer.add("HavokTriggerPhantomExportUserData", {{"trigger", body}});
+    const auto parts = collision::powerplay_parts(writer.write());
+    ASSERT_FALSE(parts);
+    EXPECT_EQ(parts.error().text(), "contents too large for the file @0x0");
+}
+
 TEST(LevelCollision, SurvivesDamage) {
     qv_base::expect_survives_damage(powerplay_file(), [](auto bytes) { return collision::powerplay_parts(bytes); });
 }
