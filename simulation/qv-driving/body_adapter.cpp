@@ -36,6 +36,12 @@ void BodyAdapter::set_undo_gravity(std::optional<float> acceleration) {
     world_.set_undo_gravity(id_, acceleration);
 }
 
+void BodyAdapter::set_damping(float linear, float angular) {
+    qv_physics::Body& body = world_.body_mut(id_);
+    body.linear_damping = linear;
+    body.angular_damping = angular;
+}
+
 void BodyAdapter::put(const V3& origin, const Quat& orientation) {
     world_.set_transform(id_, {orientation, origin + orientation.rotate(center_of_mass_local_)});
 }

@@ -32,6 +32,9 @@ public:
     void set_orientation(const Quat& orientation) override;
     void set_center_of_mass_local(const V3& center) override;
     void set_undo_gravity(std::optional<float> acceleration) override;
+    void set_damping(float linear, float angular) override;
+    qv_math::Aabb shape_bounds() const override { return body().aabb(); }
+    V3 inverse_inertia_diagonal() const override { return body().inv_inertia; }
 
     std::optional<V3> cast(const V3& from, const V3& to) const override;
 

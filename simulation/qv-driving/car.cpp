@@ -45,6 +45,12 @@ qv_physics::BodyDesc describe(const CarSpec& spec, const V3& origin, const Quat&
     };
 }
 
+bool refuses(const qv_vehicle::HullState& hull, const qv_physics::ContactEvent& contact, qv_physics::BodyId car) {
+    const V3 normal = contact.body_a == car ? -contact.normal : contact.normal;
+    return qv_vehicle::hull_response::filter(hull, contact.pair_class, contact.position, normal) !=
+           qv_vehicle::hull_response::Verdict::Keep;
+}
+
 }  // namespace
 
 Car Car::spawn(World& world, CarSpec spec, const V3& position, const Quat& orientation) {
@@ -74,6 +80,15 @@ void Car::thaw(World& world) const {
     body.motion = qv_physics::MotionType::Dynamic;
     body.inv_mass = 1 / spec_.mass;
     body.inv_inertia = {1 / spec_.inertia.x, 1 / spec_.inertia.y, 1 / spec_.inertia.z};
+}
+
+void Car::reset_mode(World& world) {
+    if (!sim_.crashing()) return;
+    sim_.crash->state = {};
+    sim_.air = {};
+    BodyAdapter(world, body_, center_of_mass_).set_center_of_mass_local(spec_.center_of_mass);
+    world.set_undo_gravity(body_, car_gravity);
+    tell_listener(world);
 }
 
 DrivingMoment Car::moment(const World& world) const {
@@ -118,7 +133,7 @@ CarStatus Car::run(World& world, const CarControls& controls, const MaterialMap&
 
     std::optional<qv_vehicle::CrashContext> crash;
     if (random) crash.emplace(body, *random);
-    const qv_vehicle::RestEvent rest = sim_.step({
+    const qv_vehicle::StepResult step = sim_.step({
         .body = body,
         .controls = controls,
         .hits = hits,
@@ -134,12 +149,15 @@ CarStatus Car::run(World& world, const CarControls& controls, const MaterialMap&
     const auto& wheels = sim_.suspension.wheels;
     return {
         .grounded_wheels = sim_.suspension.grounded,
+        .rays_hit = {hits[0].has_value(), hits[1].has_value(), hits[2].has_value(), hits[3].has_value()},
+        .grounded = {wheels[0].grounded, wheels[1].grounded, wheels[2].grounded, wheels[3].grounded},
         .suspension_lengths = {wheels[0].length, wheels[1].length, wheels[2].length, wheels[3].length},
         .mph = length(velocity) * qv_vehicle::mph_per_mps,
         .forward_mph = dot(velocity, body.rotation_columns().z) * qv_vehicle::mph_per_mps,
         .steering_angle = sim_.steering.wheel_angle,
         .air_state = sim_.air.state,
-        .rest = rest,
+        .rest = step.rest,
+        .collision = step.collision,
     };
 }
 
@@ -151,9 +169,12 @@ void Car::take_contacts(const World& world) {
         sim_.slipping_past = time_to_slip_past;
     }
 
+    if (record_) sim_.hull_hits.loose_pieces = std::exchange(record_->loose_pieces, 0);
+
     world.contacts_of(body_, touching_);
     const V3 center = world.body(body_).transform.p;
     for (const qv_physics::ContactEvent& contact : touching_) {
+        if (judging && record_ && refuses(record_->car, contact, body_)) continue;
         const Body& other = world.body(contact.body_a == body_ ? contact.body_b : contact.body_a);
         sim_.contacts.add(
             contact, body_,
@@ -174,6 +195,7 @@ WheelHits Car::cast_suspension_rays(const World& world, const MaterialMap& mater
             .fraction = hit->fraction,
             .normal = hit->normal,
             .filter_info = ground.filter_info,
+            .shape_key = hit->key,
             .material = materials.material_type(hit->body, hit->key),
             .center_of_mass = ground.transform.p,
             .linear_velocity = ground.linear_velocity,
@@ -222,8 +244,10 @@ void Car::tell_listener(const World& world) {
     const qv_vehicle::settings::Chassis& chassis = spec_.settings->chassis;
     qv_vehicle::HullState& hull = record_->car;
     hull = {
+        .filter = sim_.hull_filter,
         .pose = {world.body(body_).transform.q, origin(world)},
         .speed = length(world.body(body_).linear_velocity),
+        .floors_only = sim_.influence.floors_only,
         .pushed = sim_.area_effect.side_time > 0,
         .car_friction = chassis.car_car_friction,
         .car_restitution = chassis.car_car_restitution,

@@ -18,11 +18,13 @@ using CarControls = qv_vehicle::Controls;
 // What a tick tells of the car.
 struct CarStatus {
     int grounded_wheels = 0;
-    std::array<float, 4> suspension_lengths{};  // m, from each hub down to the middle of its wheel
+    std::array<bool, 4> rays_hit{}, grounded{};  // by wheel. Some ground is met that no wheel can stand on
+    std::array<float, 4> suspension_lengths{};   // m, from each hub down to the middle of its wheel
     float mph = 0, forward_mph = 0;
     float steering_angle = 0;  // radians, of the front wheels; positive is the driver's right
     qv_vehicle::AirState air_state{};
     qv_vehicle::RestEvent rest{};
+    qv_vehicle::CollisionReport collision;
 };
 
 // What a car did at one moment, all but its place: enough to let it drive on from there as it did then.
@@ -52,6 +54,9 @@ public:
     // Puts the car there, at a standstill and in one piece.
     void respawn(qv_physics::World& world, const qv_math::V3& position, const qv_math::Quat& orientation);
 
+    // Ends its crash where it is: from now on it drives, if it stands on its wheels.
+    void reset_mode(qv_physics::World& world);
+
     // Note a moment, and put the car back to it with its origin where it was then. Winding back is no tick: the car's
     // model stands still while its past is shown.
     DrivingMoment moment(const qv_physics::World& world) const;
@@ -65,6 +70,9 @@ public:
 
     // Notes where the car is, as one of the frame's poses.
     void capture(const qv_physics::World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const;
+
+    // Also leaves out of the car's own reckoning what its hull would refuse by now. The world has pushed it already.
+    bool judging = false;
 
     qv_math::V3 origin(const qv_physics::World& world) const;
     const qv_math::V3& center_of_mass() const { return center_of_mass_; }  // from the origin, car frame

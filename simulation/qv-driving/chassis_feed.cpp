@@ -41,6 +41,7 @@ void ChassisListener::contact_added(qv_physics::ContactEvent& contact) {
     if (is_loose_piece(pair)) {
         (car_is_a ? contact.scale_a : contact.scale_b) = 0.1f;
         (car_is_a ? contact.scale_b : contact.scale_a) = 2000;
+        ++record_->loose_pieces;
     }
 
     const float car_mass = car_is_a ? contact.mass_a : contact.mass_b;

@@ -19,8 +19,9 @@ struct SparkRecord {
 struct ChassisRecord {
     static constexpr std::size_t max_sparks = 64;  // between two looks at them; what comes later is lost
 
-    qv_vehicle::HullState car;  // written by the car after each of its ticks
-    int pushed_contacts = 0;    // refused because something pushes the car; the car sets it back to 0
+    qv_vehicle::HullState car;     // written by the car after each of its ticks
+    int pushed_contacts = 0;       // refused because something pushes the car; the car sets it back to 0
+    std::size_t loose_pieces = 0;  // that were knocked out of the way; likewise
     std::vector<SparkRecord> sparks;
 
     ChassisRecord() { sparks.reserve(max_sparks); }

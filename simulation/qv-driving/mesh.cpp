@@ -60,6 +60,14 @@ std::expected<Subpart, std::string> read_subpart(HavokFile& file, const Value& m
     return subpart;
 }
 
+Subpart::Listed read_listed(const Value& entry) {
+    const auto number = [&](std::string_view name) {
+        return static_cast<std::int32_t>(entry.integer(name).value_or(0));
+    };
+    return {number("numTriangleShapes"), number("numVertices"), number("flipAlternateTriangles") != 0,
+            number("triangleOffset")};
+}
+
 Aabb box_round(const V3& a, const V3& b, const V3& c) {
     return {min(min(a, b), c), max(max(a, b), c)};
 }
@@ -86,6 +94,7 @@ std::expected<std::optional<MeshPack>, std::string> mesh::parse(std::span<const 
         if (slot >= subparts.size()) return std::unexpected("subpart index out of range");
         auto subpart = read_subpart(*file, *material_export);
         if (!subpart) return std::unexpected(subpart.error());
+        subpart->listed = read_listed((*slots)[slot]);
         subparts[slot] = std::move(*subpart);
 
         if (const auto body = file->follow(material_export->pointer("rigidBody"), "hkpRigidBody")) {

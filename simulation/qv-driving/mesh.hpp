@@ -17,6 +17,14 @@ struct Subpart {
     std::vector<qv_physics::Mesh::Triangle> triangles;
     std::uint32_t filter_info = 0;  // who collides with it
     std::uint32_t material = 0;
+
+    // What the file says of the piece beside its triangles.
+    struct Listed {
+        std::int32_t triangles = 0, vertices = 0;
+        bool flips_alternate_triangles = false;  // as strips need it
+        std::int32_t first_triangle = 0;
+    };
+    Listed listed;
 };
 
 // A mesh that the world can hold, and what each of its triangles is made of.

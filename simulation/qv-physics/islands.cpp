@@ -97,7 +97,7 @@ void Islands::add_contacts(std::span<const Body> bodies, const BodyPair& pair, M
 void Islands::solve(std::span<Body> bodies) {
     const std::uint32_t rounds = settings_.rows.rounds;
     row_solver::solve(movers_, joints_, touches_, rounds,
-                      row_solver::calming(settings_.solver_mode, settings_.gravity, rounds));
+                      row_solver::calming(settings_.solver_mode, settings_.gravity, rounds), settings_.rows.passes);
 
     for (std::size_t index = 1; index < movers_.size(); ++index) {
         Body& body = bodies[mover_bodies_[index]];
@@ -111,6 +111,9 @@ void Islands::solve(std::span<Body> bodies) {
         const row_solver::Touch& touch = touches_[index];
         PointMemory* memory = memory_[index].points.data();
         const row_solver::Row* row = touch.normals.data();
+        const row_solver::Friction& friction = touch.friction;
+        manifolds_[index]->friction_impulse = {friction.slide[0].impulse, friction.slide[1].impulse,
+                                               friction.twist.impulse};
         for (ContactPoint& point : manifolds_[index]->points()) {
             if (point.disabled) continue;
             const float speed = speed_along(*row, movers_[touch.link.a].mean, movers_[touch.link.b].mean);

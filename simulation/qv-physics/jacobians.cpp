@@ -59,6 +59,15 @@ float target_speed(PointMemory& memory, float separation, const Settings& settin
     return (goal - separation) * settings.tau / (settings.damping * settings.dt);
 }
 
+// The inverse of how the two rows move each other. Points that lie close together leave next to nothing to invert.
+row_solver::Touch::Pair solved_together(const Row& first, const Row& second, const Mover& a, const Mover& b,
+                                        const MassScales& scales, const Settings& settings) {
+    const float along_first = mobility(first, a, b, scales), along_second = mobility(second, a, b, scales);
+    const float coupling = 0.99f * mobility(first, second, a, b, scales);
+    const float scale = settings.tau / (along_first * along_second - coupling * coupling);
+    return {along_second * scale, along_first * scale, -coupling * scale};
+}
+
 // Friction acts at the middle of the points and holds with a share of the load that they carried in the last step.
 void build_friction(std::span<const Point> points, std::span<const PointMemory> memory, const Mover& a, const Mover& b,
                     const MassScales& scales, const Settings& settings, Friction& friction) {
@@ -73,7 +82,7 @@ void build_friction(std::span<const Point> points, std::span<const PointMemory> 
     }
     // Points that face each other, as in a notch, have no common plane to slide in.
     if (load * coefficients <= 0 || length_squared(normal) <= 0.1f) return;
-    friction.limit = load * coefficients * share / static_cast<float>(settings.rounds);
+    friction.limit = load * coefficients * share / static_cast<float>(settings.rounds * settings.passes);
 
     normal = direction_or(normal, {});
     const V3 tangent = tangent_of(normal);
@@ -111,6 +120,15 @@ void build_touch(std::span<const Mover> movers, const Link& link, std::span<cons
         }
         row.target = target_speed(memory[index], point.world.separation, settings);
         row.gain = settings.tau / mobility(row, a, b, link.scales);
+        touch.strength[index] = point.strength;
+        if (point.rubs_alone) {
+            build_friction(points.subspan(index, 1), memory.subspan(index, 1), a, b, link.scales, settings,
+                           touch.own_friction[index]);
+        }
+    }
+    for (std::size_t index = 1; settings.in_pairs && index < points.size(); index += 2) {
+        touch.pairs[index / 2] =
+            solved_together(touch.normals[index - 1], touch.normals[index], a, b, link.scales, settings);
     }
     build_friction(points, memory, a, b, link.scales, settings, touch.friction);
 }

@@ -12,10 +12,12 @@ namespace qv_physics::jacobians {
 struct Settings {
     float dt = 0;  // s
     std::uint32_t rounds = 1;
-    float tau = 0;            // share of a missing speed that a round adds
-    float damping = 1;        // tau / damping is the share of a distance that a step closes
-    float most_recovery = 0;  // m by which a step parts penetrating bodies at most
-    float bounce_speed = 0;   // m/s of approach from which contacts bounce
+    std::uint32_t passes = 1;  // over all rows in each round
+    bool in_pairs = false;     // solves the contact points two by two
+    float tau = 0;             // share of a missing speed that a round adds
+    float damping = 1;         // tau / damping is the share of a distance that a step closes
+    float most_recovery = 0;   // m by which a step parts penetrating bodies at most
+    float bounce_speed = 0;    // m/s of approach from which contacts bounce
 };
 
 // What a step leaves for the next one about a contact point.
@@ -30,7 +32,9 @@ struct PointMemory {
 struct Point {
     WorldPoint world;
     float friction = 0, restitution = 0;
-    bool is_new = true;  // its memory holds nothing yet
+    bool is_new = true;       // its memory holds nothing yet
+    bool rubs_alone = false;  // beside the friction that all points have together
+    float strength = row_solver::Touch::rigid;
 };
 
 // Fills the rows of one pair. `memory` has an entry for each point and is brought up to date.

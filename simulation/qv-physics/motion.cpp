@@ -1,6 +1,7 @@
 #include "qv-physics/motion.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "qv-physics/contact.hpp"
@@ -67,3 +68,39 @@ void replace_senseless(Velocity& velocity, const V3& replacement) {
 }
 
 }  // namespace qv_physics::motion
+
+namespace qv_physics {
+
+void single_step::step(Body& body, float dt, Kind kind, const V3& push, const Damping& damping) {
+    if (kind == Kind::Still) return;
+    if (kind == Kind::Pushed) body.linear_velocity += push;
+    if (kind != Kind::Free) {
+        body.linear_velocity = body.linear_velocity * std::max(0.0f, 1 - damping.linear * dt);
+        body.angular_velocity = body.angular_velocity * std::max(0.0f, 1 - damping.angular * dt);
+    }
+    motion::step(body, dt, dt);
+}
+
+namespace {
+
+constexpr float packed_unit = 0.00859375f;  // of one step of a byte: 1.1 / 128
+
+// Added to a number that is small beside it, this moves the number's whole part to bits 6 to 13 of the sum.
+constexpr float packing_offset = 196608 + 128 + 0.5f;
+
+}  // namespace
+
+std::uint32_t island::pack_quat(const Quat& orientation) {
+    const auto byte_of = [](float part) {
+        return std::bit_cast<std::uint32_t>(part * 116.36363f + packing_offset) >> 6 & 0xFF;
+    };
+    return byte_of(orientation.x) | byte_of(orientation.y) << 8 | byte_of(orientation.z) << 16 |
+           byte_of(orientation.w) << 24;
+}
+
+Quat island::unpack_quat(std::uint32_t packed) {
+    const auto part = [&](int byte) { return (static_cast<float>(packed >> 8 * byte & 0xFF) - 128) * packed_unit; };
+    return {part(0), part(1), part(2), part(3)};
+}
+
+}  // namespace qv_physics

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "qv-physics/body.hpp"
 
 namespace qv_physics {
@@ -26,5 +28,31 @@ void replace_senseless(Velocity& velocity, const V3& replacement);
 inline constexpr V3 classic_replacement{1, 0, 0};
 
 }  // namespace motion
+
+// One body by itself, without a world: its forces, its damping and its way.
+namespace single_step {
+
+enum class Kind : std::uint8_t {
+    Damped = 1,
+    Free = 2,
+    Still = 3,   // stays where it is
+    Pushed = 4,  // gets the given velocity first, then the damping
+};
+
+struct Damping {
+    float linear = 0, angular = 0;  // per second
+};
+
+void step(Body& body, float dt, Kind kind, const V3& push = {}, const Damping& damping = {});
+
+}  // namespace single_step
+
+// An orientation in four bytes, a hundredth exact: to tell whether a body has turned since.
+namespace island {
+
+std::uint32_t pack_quat(const Quat& orientation);
+Quat unpack_quat(std::uint32_t packed);  // not normalised
+
+}  // namespace island
 
 }  // namespace qv_physics

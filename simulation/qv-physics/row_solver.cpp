@@ -32,10 +32,33 @@ void solve_joint(Joint& joint, std::span<Mover> movers) {
 }
 
 // Contacts push and never pull, nor do they take back what an earlier round gave.
+void solve_normal(Touch& touch, std::size_t point, std::span<Mover> movers) {
+    Row& row = touch.normals[point];
+    const float missing = missing_speed(row, touch.link, movers);
+    if (missing > 0) push(row, touch.link, movers, std::min(missing * row.gain, touch.strength[point] - row.impulse));
+}
+
+// Two points at once, when both have to push. True when that was so.
+bool solve_pair(Touch& touch, std::size_t point, const Touch::Pair& pair, std::span<Mover> movers) {
+    Row &first = touch.normals[point], &second = touch.normals[point + 1];
+    const float missing_first = missing_speed(first, touch.link, movers);
+    const float missing_second = missing_speed(second, touch.link, movers);
+    const float on_first = pair.first * missing_first + pair.cross * missing_second;
+    const float on_second = pair.cross * missing_first + pair.second * missing_second;
+    if (on_first <= 0 || on_second <= 0) return false;
+    push(first, touch.link, movers, on_first);
+    push(second, touch.link, movers, on_second);
+    return true;
+}
+
 void solve_normals(Touch& touch, std::span<Mover> movers) {
-    for (Row& row : std::span(touch.normals).first(touch.count)) {
-        const float missing = missing_speed(row, touch.link, movers);
-        if (missing > 0) push(row, touch.link, movers, missing * row.gain);
+    for (std::size_t point = 0; point < touch.count; ++point) {
+        const bool begins_pair = point % 2 == 0 && point + 1 < touch.count && touch.pairs[point / 2];
+        if (begins_pair && solve_pair(touch, point, *touch.pairs[point / 2], movers)) {
+            ++point;
+        } else {
+            solve_normal(touch, point, movers);
+        }
     }
 }
 
@@ -101,14 +124,18 @@ float speed_along(const Row& row, const Velocity& a, const Velocity& b) {
 }
 
 void solve(std::span<Mover> movers, std::span<Joint> joints, std::span<Touch> touches, std::uint32_t rounds,
-           const Calming& calming) {
+           const Calming& calming, std::uint32_t passes) {
     const float share = 1.0f / static_cast<float>(rounds);
     for (Mover& mover : movers) mover.now.linear += mover.fall;
     for (std::uint32_t round = 1; round <= rounds; ++round) {
-        for (Joint& joint : joints) solve_joint(joint, movers);
-        for (Touch& touch : touches) {
-            solve_normals(touch, movers);
-            solve_friction(touch.friction, touch.link, movers);
+        for (std::uint32_t pass = 0; pass < passes; ++pass) {
+            for (Joint& joint : joints) solve_joint(joint, movers);
+            for (Touch& touch : touches) {
+                solve_normals(touch, movers);
+                for (Friction& friction : std::span(touch.own_friction).first(touch.count))
+                    solve_friction(friction, touch.link, movers);
+                solve_friction(touch.friction, touch.link, movers);
+            }
         }
         for (Mover& mover : movers) {
             mover.mean.linear += mover.now.linear * share;

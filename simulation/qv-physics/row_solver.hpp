@@ -2,6 +2,8 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
+#include <optional>
 #include <span>
 
 #include "qv-physics/contact.hpp"
@@ -56,6 +58,20 @@ struct Touch {
     std::array<Row, Manifold::max_points> normals;
     std::uint32_t count = 0;
     Friction friction;
+
+    // A point may give way: that is the impulse which it gathers at most.
+    static constexpr float rigid = std::numeric_limits<float>::infinity();
+    std::array<float, Manifold::max_points> strength{rigid, rigid, rigid, rigid};
+
+    // A point may rub by itself, beside the friction of all together.
+    std::array<Friction, Manifold::max_points> own_friction;
+
+    // Two points may be solved in one go: the first with the second, the third with the fourth. Their gains for that
+    // and `cross` make a symmetric 2x2 matrix.
+    struct Pair {
+        float first = 0, second = 0, cross = 0;
+    };
+    std::array<std::optional<Pair>, Manifold::max_points / 2> pairs;
 };
 
 // Brings bodies that hardly move to a standstill.
@@ -71,7 +87,8 @@ Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t round
 // The speed of A along the row, as seen from B.
 float speed_along(const Row& row, const Velocity& a, const Velocity& b);
 
+// In each round all rows are visited `passes` times.
 void solve(std::span<Mover> movers, std::span<Joint> joints, std::span<Touch> touches, std::uint32_t rounds,
-           const Calming& calming);
+           const Calming& calming, std::uint32_t passes = 1);
 
 }  // namespace qv_physics::row_solver

@@ -109,6 +109,14 @@ public:
     // are told as they were when the bodies pushed each other, at the place on the body where it is now.
     void contacts_of(BodyId id, std::vector<ContactEvent>& found) const;
 
+    // What fast bodies ran into on their way through the last step, in the order in which it was found.
+    struct ToiEvent {
+        BodyId body = 0, other = 0;
+        float time = 0;  // share of the step
+        V3 normal;       // unit, towards the other body
+    };
+    std::span<const ToiEvent> toi_events() const { return toi_events_; }
+
     void step();
     std::uint64_t steps() const { return steps_; }
     const WorldSettings& settings() const { return settings_; }
@@ -252,6 +260,7 @@ private:
     std::vector<Pair> pairs_ = roomy<Pair>(64);                              // in order; never two fixed bodies
     std::vector<Manifold> manifolds_ = roomy<Manifold>(64);                  // of the sides of pairs_, in any order
     std::vector<std::uint32_t> free_manifolds_ = roomy<std::uint32_t>(256);  // places in manifolds_ that no pair uses
+    std::vector<ToiEvent> toi_events_ = roomy<ToiEvent>(64);
     std::vector<BodyId> changed_bodies_;  // whose filter word or motion type may have changed since sync_pairs
     Scratch scratch_;
     Islands islands_;

@@ -13,6 +13,7 @@ namespace qv_physics {
 
 void World::step() {
     expect_no_telling();
+    toi_events_.clear();
     if (settings_.island_pipeline) return step_islands();
     apply_forces();
     update_broadphase();
@@ -403,6 +404,7 @@ float World::stop_at_impacts(BodyId id) {
         const float share = 1.0f - time_left / dt;
         if (!body.toi_history.accepts(impact->normal, share)) return 0;
         body.toi_history.push({impact->normal, share, impact->other});
+        toi_events_.push_back({id, impact->other, share, impact->normal});
         bounce(body, *impact);
     }
     return time_left;

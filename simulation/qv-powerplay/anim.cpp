@@ -197,6 +197,7 @@ std::expected<Pack, std::string> anim::read(std::span<const std::uint8_t> bytes)
         if (!body) return std::unexpected("animated body without rigid body");
         pack.bodies.push_back(std::move(*body));
     }
+    if (file.limit.is_spent()) return std::unexpected("contents too large for the file");
     return pack;
 }
 

@@ -23,13 +23,15 @@ using qv_level::powerplay::PowerplayDef;
 using qv_level::triggers::Trigger;
 
 // What an effect of a timeline does. There are more types, which only tell when they begin and end.
-enum EffectType : std::int32_t {
-    particles = 0,        // lets out the particles that it is named after
-    nested_timeline = 4,  // plays another timeline
-    model = 5,            // shows a model, perhaps an animated one
-    sound = 8,
-    area_push = 9,   // throws bodies out of an area
-    danger_box = 13  // marks where the power play hurts, and when
+struct EffectType {
+    enum : std::int32_t {
+        particles = 0,        // lets out the particles that it is named after
+        nested_timeline = 4,  // plays another timeline
+        model = 5,            // shows a model, perhaps an animated one
+        sound = 8,
+        area_push = 9,   // throws bodies out of an area
+        danger_box = 13  // marks where the power play hurts, and when
+    };
 };
 
 // An "Event" element: something that is told, or switched, at a moment.

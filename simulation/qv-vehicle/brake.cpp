@@ -13,7 +13,7 @@ BrakeResult brake::update(const settings::Brake& settings, const BrakeInput& inp
     float deceleration = 0;
     if (input.forward_speed >= 0 || input.handbrake) {
         constexpr float stopping = 0.2f;
-        const float pedal = input.handbrake ? 1 : input.brake;
+        const float pedal = input.handbrake ? input.handbrake_pull : input.brake;
         deceleration = input.stop ? stopping : settings.braking_vs_speed.eval(speed * mph_per_mps) * pedal;
     }
 

@@ -14,7 +14,8 @@ struct AxlePair {
 struct BrakeInput {
     float steer = 0, throttle = 0, brake = 0;
     bool handbrake = false;
-    bool stop = false;  // the car has to stand still, whatever the driver does
+    float handbrake_pull = 1;  // 0 to 1
+    bool stop = false;         // the car has to stand still, whatever the driver does
     V3 velocity, angular_velocity;
     V3 up;                    // the ground's normal
     float forward_speed = 0;  // m/s. Backwards the brake pedal drives, see the engine

@@ -18,6 +18,10 @@ void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::B
                       .velocities = velocities});
 }
 
+bool ContactEvent::is_vehicle() const {
+    return layer == layer::car || layer == layer::traffic || layer == layer::truck || layer == layer::other_car;
+}
+
 void ChassisContacts::clear() {
     events.clear();
     touching_ = false;

@@ -25,6 +25,7 @@ struct ContactEvent {
 
     // How fast the two ran into each other, along the normal. Negative when they parted.
     float closing_speed() const { return dot(velocities.other - velocities.car, normal); }
+    bool is_vehicle() const;  // whether another one was touched
 };
 
 // What the hull touches in this tick.

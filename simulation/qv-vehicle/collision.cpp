@@ -50,7 +50,7 @@ bool is_ground(const ContactInput& input, const ContactEvent& event, const Axes&
     const bool upright = car.y.y > 0.95f;
     const bool solid = event.layer == layer::environment || event.layer == layer::keyframed;
     return (near_ground && std::abs(event.normal.y) > 0.2f) || std::abs(dot(event.normal, car.y)) > 0.5f ||
-           (solid && upright && event.normal.y > 0.3f);
+           (solid && upright && event.normal.y > 0.3f && !input.from_below);
 }
 
 bool is_wall(const ContactEvent& event) {
@@ -103,10 +103,6 @@ void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& b
     body.set_linear_velocity(velocity);
 }
 
-bool is_vehicle(std::uint32_t met) {
-    return met == layer::car || met == layer::traffic || met == layer::truck || met == layer::other_car;
-}
-
 }  // namespace
 
 std::optional<CrashReason> is_crash(const settings::Collision& section, const ContactInput& input,
@@ -149,7 +145,7 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
         constexpr float least_sideways = 0.25f;
         const float sideways = -dot(event.normal, car.x);
         if (!result.obstacle && std::abs(sideways) > least_sideways) {
-            result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .is_vehicle = is_vehicle(event.layer)};
+            result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .is_vehicle = event.is_vehicle()};
         }
     }
     if (!input.crashing) slide_on(events, input.velocity_before, body);
@@ -158,7 +154,9 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
 
 }  // namespace contact
 
-void CollisionState::update(const settings::Collision& section, const CollisionInput& input, CarBody& body) {
+CollisionReport CollisionState::update(const settings::Collision& section, const CollisionInput& input, CarBody& body) {
+    const float speed_before = length(body.linear_velocity());
+    const V3 spin_before = body.angular_velocity();
     turn_away(section, input, body);
     slow_down(section, body);
 
@@ -173,7 +171,14 @@ void CollisionState::update(const settings::Collision& section, const CollisionI
         if (*nemesis_timer > section.time_to_apply_increased_damping_on_nemesis_collision) nemesis_timer.reset();
     }
 
+    const bool vehicle = input.obstacle && input.obstacle->is_vehicle;
+    const CollisionReport report{.vehicle_on_left = vehicle && input.obstacle->side > 0,
+                                 .vehicle_on_right = vehicle && input.obstacle->side < 0,
+                                 .speed_lost = speed_before - length(body.linear_velocity()),
+                                 .spin_taken = length(body.angular_velocity() - spin_before),
+                                 .nemesis_timer = nemesis_timer};
     if (input.full_stop && length(body.linear_velocity()) < 0.5f) body.set_linear_velocity({});
+    return report;
 }
 
 // For a while after a hit the car may not turn into what it has hit.

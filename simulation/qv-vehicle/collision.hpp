@@ -31,6 +31,7 @@ struct ContactInput {
     bool can_crash = true;  // whether this race plays crashes at all
     bool crashing = false;
     bool vulnerable = false;  // an area effect makes smaller hits wreck the car
+    bool from_below = false;  // hits from underneath count like all others
 };
 
 struct ContactResult {
@@ -58,6 +59,14 @@ struct CollisionInput {
     float dt = 0;
 };
 
+// What the collisions of a tick did to a car that drives on.
+struct CollisionReport {
+    bool vehicle_on_left = false, vehicle_on_right = false;  // another car is touched there: +x is the driver's left
+    float speed_lost = 0;                                    // m/s
+    float spin_taken = 0;                // rad/s, which would have turned the car into what it had hit
+    std::optional<float> nemesis_timer;  // s, since a hit by the nemesis that still counts
+};
+
 // What collisions cost a car that drives on.
 struct CollisionState {
     // Loose objects that were hit since the last update, by weight class. Whoever hears of a hit adds its effect.
@@ -71,7 +80,7 @@ struct CollisionState {
     float since_obstacle = 0;            // s
     std::optional<float> nemesis_timer;  // s, since a hit by the nemesis that still counts
 
-    void update(const settings::Collision& section, const CollisionInput& input, CarBody& body);
+    CollisionReport update(const settings::Collision& section, const CollisionInput& input, CarBody& body);
 
 private:
     void turn_away(const settings::Collision& section, const CollisionInput& input, CarBody& body);

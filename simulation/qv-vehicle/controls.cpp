@@ -1,24 +1,44 @@
 #include "qv-vehicle/controls.hpp"
 
 #include <cmath>
+#include <initializer_list>
 
 namespace qv_vehicle {
 
-void SteerTimer::update(float steer, float dt) {
-    constexpr float least_steer = 0.1f, longest_moment = 0.1f;  // s
-    if (std::abs(steer) > least_steer) {
-        steering += dt;
-        idle_ = 0;
+void InputTimer::update(float value, float dt) {
+    constexpr float all_the_way = 0.9f, not_at_all = 0.1f, longest_moment = 0.1f;  // s
+    const float used = std::abs(value);
+    held = used >= all_the_way ? held + dt : 0;
+    if (used > not_at_all) {
+        active += dt;
+        idle = 0;
     } else {
-        idle_ += dt;
-        if (idle_ > longest_moment) steering = 0;
+        idle += dt;
+        if (idle > longest_moment) active = 0;
     }
+}
+
+void SteerTimer::update(float steer, float dt) {
+    InputTimer::update(steer, dt);
     same_side = previous_ * steer > 0 ? same_side + dt : 0;
     previous_ = steer;
 }
 
 void SteerTimer::interrupt() {
-    idle_ = previous_ = same_side = 0;
+    InputTimer::interrupt();
+    previous_ = same_side = 0;
+}
+
+void InputTimers::update(const Controls& controls, float dt) {
+    steer.update(controls.steer, dt);
+    throttle.update(controls.throttle, dt);
+    brake.update(controls.brake, dt);
+    handbrake.update(controls.handbrake ? controls.handbrake_pull : 0, dt);
+}
+
+void InputTimers::interrupt() {
+    steer.interrupt();
+    for (InputTimer* timer : {&throttle, &brake, &handbrake}) timer->interrupt();
 }
 
 }  // namespace qv_vehicle

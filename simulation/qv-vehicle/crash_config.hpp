@@ -3,8 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -191,6 +193,9 @@ struct CrashConfig {
     // Values that the source lacks keep their defaults; they are named in `missing` as "section/key".
     struct Loaded;
     static Loaded load(const CrashParams& source);
+
+    // From the 9168 bytes as which the game keeps one. Another size is the caller's mistake and ends the program.
+    static CrashConfig from_image(std::span<const std::uint8_t> image);
 };
 
 struct CrashConfig::Loaded {
@@ -202,6 +207,8 @@ struct CrashConfig::Loaded {
 struct CrashParameter {
     std::string section, key;
     std::variant<float*, bool*, std::int32_t*> value;
+    std::uint16_t offset = 0;                           // bytes from the start of the game's image
+    std::optional<std::pair<float, float>> range = {};  // lowest and highest, where the game limits it; for editors
 };
 std::vector<CrashParameter> crash_parameters(CrashConfig& config);
 

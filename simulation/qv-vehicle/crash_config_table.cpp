@@ -1,6 +1,8 @@
 #include <initializer_list>
 #include <utility>
 
+#include "qv-base/byte_cursor.hpp"
+#include "qv-base/fatal.hpp"
 #include "qv-vehicle/crash_config.hpp"
 
 namespace qv_vehicle {
@@ -9,11 +11,19 @@ namespace {
 
 using Value = decltype(CrashParameter::value);
 
+// The values in the order in which the game's image holds them, packed: flags take a byte, everything else four.
 struct List {
     std::vector<CrashParameter> parameters;
+    std::uint16_t offset = 0;  // of the next value
+    bool named = true;         // off for values that no text sets
 
     void add(const std::string& section, std::initializer_list<std::pair<std::string, Value>> values) {
-        for (const auto& [key, value] : values) parameters.push_back({section, key, value});
+        for (const auto& [key, value] : values) {
+            const bool is_flag = std::holds_alternative<bool*>(value);
+            if (!is_flag) offset = static_cast<std::uint16_t>((offset + 3) / 4 * 4);
+            parameters.push_back({named ? section : "", named ? key : "", value, offset});
+            offset = static_cast<std::uint16_t>(offset + (is_flag ? 1 : 4));
+        }
     }
 
     void add(const std::string& section, Ramp& ramp, const std::string& axis = "") {
@@ -31,6 +41,7 @@ struct List {
 
     void add(const std::string& section, const std::string& key, qv_math::V3& vector) {
         add(section, {{key + ".x", &vector.x}, {key + ".y", &vector.y}, {key + ".z", &vector.z}});
+        offset += 4;  // vectors have room for a fourth number
     }
 
     void add(const std::string& section, const std::string& spin, SpinUpkeep& upkeep) {
@@ -110,7 +121,7 @@ void add_mode(List& list, const std::string& section, crash::Mode& mode, bool ha
     list.add(section, {{"Restitution", &mode.restitution},
                        {"Linear speed maximum (mph)", &mode.max_speed},
                        {"Linear speed initial decel (mph per s)", &mode.max_speed_deceleration}});
-    if (!has_triggers) return;
+    list.named = list.named && has_triggers;
     list.add(section, {{"Triggering collision speed minimum", &mode.min_collision_speed},
                        {"Triggering collision speed maximum", &mode.max_collision_speed},
                        {"Triggering linear speed fraction minimum", &mode.min_speed_fraction},
@@ -118,6 +129,7 @@ void add_mode(List& list, const std::string& section, crash::Mode& mode, bool ha
                        {"Triggering collision - Glancing", &mode.glancing},
                        {"Triggering collision - Head-on", &mode.head_on},
                        {"Triggering collision - corner", &mode.corner}});
+    list.named = true;
 }
 
 void add_own(List& list, const std::string& section, crash::HeadOn& head_on) {
@@ -153,24 +165,37 @@ void add_own(List& list, const std::string& section, crash::YawThenRoll& roll) {
     list.add(section + "/RevsLimits/While rolling", roll.rolling_revs_limits);
 }
 
-void add_tumble(List& list, const std::string& section, crash::Tumble& tumble, bool is_roll) {
-    list.add(section, "flip", tumble.flip_upkeep);
-    list.add(section, "roll", tumble.roll_upkeep);
-    list.add(section, {{"Initial angular velocity scale", &tumble.angular_scale},
-                       {"Initial flip revs", &tumble.flip_revs},
-                       {"Initial roll revs", &tumble.roll_revs},
-                       {"Launch angle", &tumble.launch_angle},
-                       {"Launch speed", &tumble.launch_speed}});
-    if (is_roll) {
-        list.add(section, {{"Flip damping delay time", &tumble.flip_damping_delay},
-                           {"Flip damping maximum time", &tumble.flip_damping_max_time},
-                           {"Flip damping off revs", &tumble.flip_damping_off_revs},
-                           {"Flip damping scale", &tumble.flip_damping_scale}});
-    }
+void add_delays(List& list, const std::string& section, crash::Tumble& tumble) {
     list.add(section, {{"Flip delay", &tumble.flip_delay},
                        {"Roll delay", &tumble.roll_delay},
                        {"Initially use ground axes", &tumble.about_ground_axes}});
     list.add(section + "/RevLimits", tumble.revs_limits);
+}
+
+void add_flip(List& list, const std::string& section, crash::Tumble& flip) {
+    list.add(section, "flip", flip.flip_upkeep);
+    list.add(section, "roll", flip.roll_upkeep);
+    list.add(section, {{"Initial angular velocity scale", &flip.angular_scale},
+                       {"Initial flip revs", &flip.flip_revs},
+                       {"Initial roll revs", &flip.roll_revs},
+                       {"Launch angle", &flip.launch_angle},
+                       {"Launch speed", &flip.launch_speed}});
+    add_delays(list, section, flip);
+}
+
+void add_roll(List& list, const std::string& section, crash::Tumble& roll) {
+    list.add(section, "roll", roll.roll_upkeep);
+    list.add(section, {{"Initial angular velocity scale", &roll.angular_scale},
+                       {"Initial roll revs", &roll.roll_revs},
+                       {"Launch angle", &roll.launch_angle},
+                       {"Launch speed", &roll.launch_speed}});
+    list.add(section, "flip", roll.flip_upkeep);
+    list.add(section, {{"Initial flip revs", &roll.flip_revs},
+                       {"Flip damping delay time", &roll.flip_damping_delay},
+                       {"Flip damping maximum time", &roll.flip_damping_max_time},
+                       {"Flip damping off revs", &roll.flip_damping_off_revs},
+                       {"Flip damping scale", &roll.flip_damping_scale}});
+    add_delays(list, section, roll);
 }
 
 void add_own(List& list, const std::string& section, crash::CornerRoll& roll) {
@@ -208,9 +233,9 @@ void add_own(List& list, const std::string& section, crash::DroneTakedown& taked
                        {"Deceleration - cut-off speed (mph)", &takedown.deceleration_cut_off}});
 }
 
-}  // namespace
+constexpr std::size_t image_size = 9168;
 
-std::vector<CrashParameter> crash_parameters(CrashConfig& config) {
+std::vector<CrashParameter> all_parameters(CrashConfig& config) {
     const std::vector<Name> modes = mode_names();
     const auto section = [&](int first, std::size_t variant = 0) { return modes[first + variant].section; };
 
@@ -218,21 +243,55 @@ std::vector<CrashParameter> crash_parameters(CrashConfig& config) {
     add_selection(list, modes, config);
     add_common(list, config.common, config.corner_detection);
     for (std::size_t mode = 0; mode < modes.size(); ++mode) {
-        if (mode == crash_mode::remote) continue;
+        list.offset = static_cast<std::uint16_t>((list.offset + 3) / 4 * 4);
+        list.named = mode != crash_mode::remote;
         add_mode(list, modes[mode].section, config.modes[mode], mode != crash_mode::crushed);
     }
 
     add_own(list, section(crash_mode::head_on), config.head_on);
-    for (std::size_t i = 0; i < 6; ++i) {
-        add_own(list, section(crash_mode::yaw_and_slide, i), config.yaw_and_slide[i]);
-        add_own(list, section(crash_mode::yaw_then_roll, i), config.yaw_then_roll[i]);
-        add_tumble(list, section(crash_mode::roll, i), config.rolls[i], true);
-    }
-    for (std::size_t i = 0; i < 2; ++i) add_tumble(list, section(crash_mode::forward_flip, i), config.flips[i], false);
+    for (std::size_t i = 0; i < 6; ++i) add_own(list, section(crash_mode::yaw_and_slide, i), config.yaw_and_slide[i]);
+    for (std::size_t i = 0; i < 6; ++i) add_own(list, section(crash_mode::yaw_then_roll, i), config.yaw_then_roll[i]);
+    for (std::size_t i = 0; i < 2; ++i) add_flip(list, section(crash_mode::forward_flip, i), config.flips[i]);
+    for (std::size_t i = 0; i < 6; ++i) add_roll(list, section(crash_mode::roll, i), config.rolls[i]);
     for (std::size_t i = 0; i < 3; ++i) add_own(list, section(crash_mode::corner_roll, i), config.corner_rolls[i]);
     add_own(list, section(crash_mode::drone_takedown), config.drone_takedown);
     list.add(section(crash_mode::crushed) + "/RevLimits", config.crushed.revs_limits);
     return std::move(list.parameters);
+}
+
+std::optional<std::pair<float, float>> range_of(const CrashParameter& parameter) {
+    if (parameter.section.starts_with("Selection")) return std::pair(0.0f, 1.0f);
+    if (parameter.key.starts_with("Centre of mass.")) return std::pair(-2.0f, 2.0f);
+    if (parameter.key == "Lateral position offset") return std::pair(-1.0f, 0.0f);
+    if (parameter.key == "Min sideslip for roll") return std::pair(45.0f, 89.0f);
+    return std::nullopt;
+}
+
+void read(const std::uint8_t* from, float& value) {
+    value = qv_base::load_f32(from);
+}
+void read(const std::uint8_t* from, bool& value) {
+    value = *from != 0;
+}
+void read(const std::uint8_t* from, std::int32_t& value) {
+    value = qv_base::load_i32(from);
+}
+
+}  // namespace
+
+std::vector<CrashParameter> crash_parameters(CrashConfig& config) {
+    std::vector<CrashParameter> parameters = all_parameters(config);
+    std::erase_if(parameters, [](const CrashParameter& parameter) { return parameter.key.empty(); });
+    for (CrashParameter& parameter : parameters) parameter.range = range_of(parameter);
+    return parameters;
+}
+
+CrashConfig CrashConfig::from_image(std::span<const std::uint8_t> image) {
+    if (image.size() != image_size) qv_base::fatal("a crash image has another size");
+    CrashConfig config;
+    for (const CrashParameter& parameter : all_parameters(config))
+        std::visit([&](auto* value) { read(&image[parameter.offset], *value); }, parameter.value);
+    return config;
 }
 
 }  // namespace qv_vehicle

@@ -30,6 +30,7 @@ bool choose_mode(CrashState& state, const CrashConfig& config, const CrashInput&
             ground_counts && crash_spin::frame_ok(input.ground, 0.01f) ? input.ground : body.rotation_columns();
         state.start_point = input.point;
         state.start_push = input.push;
+        state.balanced = input.balanced;
         state.mode = crash_classify::classify(state, config, input, body, world, random);
     } else if (input.cause == CrashCause::Crushed && state.mode != crash_mode::crushed) {
         state.mode = crash_mode::crushed;
@@ -134,6 +135,11 @@ void play(const CrashStep& step) {
     }
 }
 
+// From the car's origin, along its axes.
+V3 middle_of_hull(const CrashBody& body) {
+    return body.rotation_columns().to_local(body.shape_bounds().centre() - body.origin());
+}
+
 // A share of the velocity along each axis goes in every tick.
 V3 damped(const V3& velocity, const V3& shares, const Axes& axes) {
     const V3 left = V3{1, 1, 1} - min(shares, {1, 1, 1});
@@ -158,7 +164,8 @@ void settle(const CrashStep& step) {
     state.friction = mode.friction.at(state.time);
     const float moved =
         common.center_of_mass_change_time > 0 ? std::min(state.time / common.center_of_mass_change_time, 1.0f) : 1;
-    state.center_of_mass = input.center_of_mass * (1 - moved) + common.center_of_mass * moved;
+    const V3 goal = state.balanced ? middle_of_hull(body) : common.center_of_mass;
+    state.center_of_mass = input.center_of_mass * (1 - moved) + goal * moved;
 
     const Axes axes = body.rotation_columns();
     V3 velocity = body.linear_velocity();

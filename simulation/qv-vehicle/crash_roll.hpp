@@ -9,7 +9,7 @@ struct CrashStep {
     CrashState& state;
     const CrashConfig& config;
     const CrashInput& input;
-    CarBody& body;
+    CrashBody& body;
     bool first;  // tick of the mode
 };
 

@@ -10,6 +10,14 @@
 
 namespace qv_vehicle {
 
+// What wrecks a car from outside, beside its own collisions.
+struct CrashBlow {
+    CrashCause cause = CrashCause::None;
+    V3 point;               // of an explosion, or the centre of the car that takes this one down
+    V3 push;                // of an explosion: its impulse on the car, N s
+    bool balanced = false;  // the wreck turns about the middle of its hull, not about the tuned place
+};
+
 // What the vehicle step tells the crash machine about a tick.
 struct CrashInput {
     // What could wreck the car in this tick, and its particulars, in world space.
@@ -18,6 +26,7 @@ struct CrashInput {
     V3 push;               // collision: the contact's unit normal, towards the car. Explosion: its impulse
     V3 relative_velocity;  // collision: of the car, as seen from what it hit
 
+    bool balanced = false;  // see CrashBlow
     bool human = true;
     float top_speed = 0;  // mph
     Axes ground;          // across the car, up, along the nose
@@ -56,6 +65,7 @@ struct CrashState {
     float phase_time = 0;            // crash time at which the phase began
     float turned = 0;                // revolutions of yaw so far
     bool too_fast = false;           // being slowed down to the mode's greatest speed
+    bool balanced = false;           // see CrashBlow
 
     // What the crash does to the car.
     float wheel_friction_scale = 1;

@@ -61,7 +61,7 @@ DriftResult DriftState::update(const settings::Drift& section, const DriftInput&
         started = true;
         timer = 0;
     }
-    if (timer >= 0) timer += input.dt;
+    if (timer >= 0) last_duration = timer += input.dt;
     return result;
 }
 

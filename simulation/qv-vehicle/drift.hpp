@@ -29,6 +29,7 @@ struct DriftState {
     bool drifting = false;
     bool started = false, ended = false;  // events; whoever acts on one clears it
     float timer = 0;                      // s: the drift's duration, or minus the time since it ended
+    float last_duration = 0;              // s, of this drift or the last one
     float yaw_rate = 0;                   // rad/s, which the drift gives the car
     float yaw_increment = 0;              // rad/s of the last tick, positive when the drift winds up
     float reference_speed = 0;            // m/s, which the drift tries to keep

@@ -1,6 +1,7 @@
 #include "qv-vehicle/hull_response.hpp"
 
 #include <algorithm>
+#include <cmath>
 
 namespace qv_vehicle::hull_response {
 
@@ -8,35 +9,44 @@ using qv_physics::PairClass;
 
 namespace {
 
-constexpr float least_floor = 0.7071f;  // the up part of a normal that belongs to a floor
-
 constexpr Surface wall{.friction = 0.1f, .restitution = 0.2f};
 constexpr Surface floor{.friction = 0.5f, .restitution = 0.2f};
 constexpr Surface loose_piece{.friction = 0.2f, .restitution = 0.2f};
 
-// A moving car glides over low edges: its hull does not catch on upright or level faces below this height. The foot of
-// a wall is none of them.
-constexpr float glide_height = 0.36f;  // m above the car's origin
-constexpr float least_glide_speed_mph = 5;
+// On the side of the plane towards which its corners run clockwise: below it, as the plane of a hull is given.
+bool lies_below(const std::array<V3, 3>& plane, const V3& point) {
+    const V3 down = direction_or(cross(plane[2] - plane[1], plane[2] - plane[0]), {});
+    return dot(point - plane[0], down) > 0;
+}
 
+// The foot of a wall is no low edge: the car touches the wall above it as well.
 bool glides_over(const HullState& car, const V3& position, float up, std::span<const qv_physics::WorldPoint> touching) {
-    const bool upright_or_level = up < 0.03f || up > 0.97f;
+    const HullFilter& filter = car.filter;
+    const bool upright_or_level = up < filter.upright || up > filter.level;
     const bool hit = car.crash && car.crash->from_hit;
-    const auto is_low = [&](const V3& point) { return car.pose.apply_inv(point).y < glide_height; };
-    return !hit && !car.floors_only && car.speed * mph_per_mps > least_glide_speed_mph && upright_or_level &&
-           is_low(position) && std::ranges::all_of(touching, is_low, &qv_physics::WorldPoint::position);
+    const auto is_low = [&](const V3& point) { return lies_below(filter.glide_plane, car.pose.apply_inv(point)); };
+    return filter.glides && !hit && !car.floors_only && car.speed * mph_per_mps > filter.least_glide_speed_mph &&
+           upright_or_level && is_low(position) &&
+           std::ranges::all_of(touching, is_low, &qv_physics::WorldPoint::position);
 }
 
 }  // namespace
 
 Verdict filter(const HullState& car, PairClass pair, const V3& position, const V3& normal,
                std::span<const qv_physics::WorldPoint> touching) {
+    if (car.filter.meets_nothing) return Verdict::Refuse;
     const float up = dot(normal, car.pose.q.rotate({0, 1, 0}));
     if (pair == PairClass::VehicleAndEnvironment)
         return glides_over(car, position, up, touching) ? Verdict::Refuse : Verdict::Keep;
-    if (car.floors_only && up < least_floor) return Verdict::Refuse;
+    if (car.floors_only && up < car.filter.least_floor) return Verdict::Refuse;
     const bool with_trailer = pair == PairClass::TruckAndTrailer;
     if (car.pushed && (pair == PairClass::Vehicles || with_trailer)) return Verdict::RefuseWhilePushed;
+    if (pair == PairClass::Vehicles) {
+        if (!car.filter.meets_vehicles) return Verdict::Refuse;
+        const bool shoved_over =
+            car.shove_speed > car.filter.most_shove_speed && std::abs(up) > car.filter.most_shove_up;
+        if (shoved_over) return Verdict::RefuseWhilePushed;
+    }
     if (car.crushed && with_trailer) return Verdict::Refuse;
     return Verdict::Keep;
 }

@@ -65,6 +65,9 @@ class CrashBody : public CarBody {
 public:
     virtual void set_center_of_mass_local(const V3& center) = 0;           // the origin stays where it is
     virtual void set_undo_gravity(std::optional<float> acceleration) = 0;  // none: falls as fast as everything else
+    virtual void set_damping(float linear, float angular) = 0;             // per second
+    virtual Aabb shape_bounds() const = 0;                                 // of the hull, in the world
+    virtual V3 inverse_inertia_diagonal() const = 0;                       // about the car's axes
 };
 
 // A car body without a world.
@@ -77,6 +80,8 @@ public:
     float inv_mass = 0;
     V3 inv_inertia;                     // along the car's axes
     std::optional<float> undo_gravity;  // kept for whoever makes it fall
+    float linear_damping = 0, angular_damping = 0;
+    V3 half_extents;  // of a hull about the centre of mass
 
     Quat orientation() const override { return rotation; }
     V3 center_of_mass() const override { return position; }
@@ -93,6 +98,9 @@ public:
     void set_orientation(const Quat& orientation) override;
     void set_center_of_mass_local(const V3& center) override;
     void set_undo_gravity(std::optional<float> acceleration) override { undo_gravity = acceleration; }
+    void set_damping(float linear, float angular) override { linear_damping = linear, angular_damping = angular; }
+    Aabb shape_bounds() const override { return Aabb{-half_extents, half_extents}.transformed({rotation, position}); }
+    V3 inverse_inertia_diagonal() const override { return inv_inertia; }
 };
 
 // Miles per hour in a metre per second, as the tuning values count them.

@@ -30,7 +30,7 @@ LowSpeed::Spins LowSpeed::update(const LowSpeedInput& input) {
     ground_spin = input.near_ground ? std::clamp(ground_spin + (throttle * 40 - 20) * dt, 0.0f, 20.0f)
                                     : std::max(0.0f, ground_spin - 30 * dt);
 
-    const float spin = wheel_spin + ground_spin;
+    const float spin = wheel_spin + spin_bias + ground_spin;
     return {.rear = spin * input.rear_wheel_power,
             .front = input.rear_wheel_power > 0.05f ? 0.0f : spin * input.front_wheel_power};
 }

@@ -19,6 +19,7 @@ struct LowSpeed {
 
     float wheel_spin = 0;   // of pulling away
     float ground_spin = 0;  // of much throttle
+    float spin_bias = 0;    // on top, as long as somebody wants it: a burn-out before the start
 
     Spins update(const LowSpeedInput& input);
 };

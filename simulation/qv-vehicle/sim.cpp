@@ -4,10 +4,9 @@
 #include <cmath>
 #include <utility>
 
-#include "qv-vehicle/aero.hpp"
+#include "qv-vehicle/body_command.hpp"
 #include "qv-vehicle/drive.hpp"
 #include "qv-vehicle/handling.hpp"
-#include "qv-vehicle/in_air.hpp"
 #include "qv-vehicle/kinematics.hpp"
 #include "qv-vehicle/units.hpp"
 #include "qv-vehicle/unstick.hpp"
@@ -30,26 +29,30 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
     static_cast<VehicleState&>(*this) = {};
     if (crash) crash->state = {};
     contacts.clear();
+    blow.reset();
     if (wheel_centres) suspension.set_hubs(settings->suspension, *wheel_centres);
     suspension.prepare(settings->suspension, body);
 }
 
 // Nobody drives a wreck.
-RestEvent VehicleSim::step(const VehicleTick& tick) {
+StepResult VehicleSim::step(const VehicleTick& tick) {
     if (!crashing()) return run_stages(tick);
     return run_stages({tick.body, Controls{}, tick.hits, tick.clearance, tick.crash, tick.dt});
 }
 
-RestEvent VehicleSim::run_stages(const VehicleTick& tick) {
+StepResult VehicleSim::run_stages(const VehicleTick& tick) {
+    ++ticks;
+    time_driven += tick.dt;
     snapshot.capture(tick.body, suspension, air);
     take_contacts(tick);
     run_stranded(tick);
+    look_for_stuck(tick.dt);
     run_crash(tick);
     hold_on_slope(tick);
     run_area_effect(tick);
     run_aero(tick);
 
-    steer_timer.update(tick.controls.steer, tick.dt);
+    input_timers.update(tick.controls, tick.dt);
     run_steering(tick);
     run_body_roll(tick);
     run_suspension(tick);
@@ -65,17 +68,18 @@ RestEvent VehicleSim::run_stages(const VehicleTick& tick) {
     run_greased_wall(tick);
     run_high_speed_effects(tick.dt);
     run_low_speed(tick);
-    collision.update(settings->collision, {.obstacle = obstacle, .full_stop = hold, .dt = tick.dt}, tick.body);
+    const CollisionInput collided{
+        .obstacle = obstacle, .nemesis = std::exchange(influence.nemesis_hit, false), .full_stop = hold, .dt = tick.dt};
+    StepResult result{.collision = collision.update(settings->collision, collided, tick.body)};
     contacts.clear();
 
-    RestEvent event = RestEvent::Crashing;
     if (!crashing()) {
         steady(tick);
-        event = run_rest_lock(tick);
+        result.rest = run_rest_lock(tick);
     }
     linear_velocity = tick.body.linear_velocity();
     angular_velocity = tick.body.angular_velocity();
-    return event;
+    return result;
 }
 
 void VehicleSim::take_contacts(const VehicleTick& tick) {
@@ -86,7 +90,9 @@ void VehicleSim::take_contacts(const VehicleTick& tick) {
         .can_crash = crash && tick.crash,
         .crashing = crashing(),
         .vulnerable = area_effect.effect_time > 0,
+        .from_below = influence.wrecked_from_below,
     };
+    hull_hits.update(contacts.events, crashing(), air.state == AirState::Airborne, tick.body, tick.dt);
     const ContactResult result = contact::process_events(settings->collision, input, contacts.events, tick.body);
     crash_signal = result.crash;
     obstacle = result.obstacle;
@@ -123,11 +129,27 @@ void VehicleSim::run_stranded(const VehicleTick& tick) const {
     stranded::update(input, tick.body);
 }
 
+// A car that hangs on something with its driven wheels in the air cannot get away. Who asks for it puts it back.
+void VehicleSim::look_for_stuck(float dt) {
+    constexpr float slow_mph = 5, patience = 5;  // s
+    int driven_wheels = 0;                       // on the ground
+    for (int i = 0; i < 4; ++i) {
+        const float power = i < 2 ? settings->engine.front_wheel_power : settings->engine.rear_wheel_power;
+        if (power > 0 && suspension.wheels[i].grounded) ++driven_wheels;
+    }
+    const bool cannot_move =
+        influence.looks_for_stuck && !crashing() && driven_wheels < 2 && snapshot.speed * mph_per_mps < slow_mph;
+    stuck_timer = cannot_move ? stuck_timer + dt : 0;
+    stuck = stuck_timer > patience;
+}
+
 void VehicleSim::run_crash(const VehicleTick& tick) {
-    if (crashing()) steer_timer.interrupt();
+    if (crashing()) input_timers.interrupt();
+    const auto hit_from_outside = std::exchange(blow, std::nullopt);
     if (!crash || !tick.crash) return;
 
     CrashInput input{
+        .human = influence.human,
         .top_speed = settings->engine.acceleration_vs_speed.x_max,
         .ground = snapshot.ground,
         .grounded_wheels = suspension.grounded,
@@ -137,7 +159,12 @@ void VehicleSim::run_crash(const VehicleTick& tick) {
         .half_length = settings->chassis.chassis_length_for_inertia * 0.5f,
         .dt = tick.dt,
     };
-    if (crash_signal) {
+    if (hit_from_outside) {
+        input.cause = hit_from_outside->cause;
+        input.point = hit_from_outside->point;
+        input.push = hit_from_outside->push;
+        input.balanced = hit_from_outside->balanced;
+    } else if (crash_signal) {
         const ContactEvent& hit = crash_signal->event;
         input.cause = CrashCause::Collision;
         input.point = hit.position;
@@ -157,13 +184,16 @@ void VehicleSim::hold_on_slope(const VehicleTick& tick) const {
 
 void VehicleSim::run_area_effect(const VehicleTick& tick) {
     slipping_past = std::max(slipping_past - tick.dt, 0.0f);
+    if (influence.ignores_area_effects) return;
     area_effect.update(settings->area_of_effect, tick.controls.steer, tick.controls.throttle, slipping_past > 0, drift,
                        tick.body, tick.dt);
 }
 
-void VehicleSim::run_aero(const VehicleTick& tick) const {
+void VehicleSim::run_aero(const VehicleTick& tick) {
     const bool in_air = air.state == AirState::Airborne;
-    tick.body.apply_force(tick.dt, aero::force(settings->aero_dynamics, speed_mph(tick.body), in_air, tick.body));
+    const float speed = speed_mph(tick.body);
+    wind = influence.headwind ? aero::Wind::of(*influence.headwind, speed) : aero::Wind{};
+    tick.body.apply_force(tick.dt, aero::force(settings->aero_dynamics, speed, in_air, tick.body, wind));
 }
 
 void VehicleSim::run_steering(const VehicleTick& tick) {
@@ -172,7 +202,8 @@ void VehicleSim::run_steering(const VehicleTick& tick) {
     side_hit.since_left += tick.dt;
     const SteeringInput input{
         .steer = tick.controls.steer,
-        .steer_time = steer_timer.steering,
+        .steer_time = input_timers.steer.active,
+        .boost_gain = influence.steering_boost,
         .base_grip = engine.extra_grip,
         .speed_mph = speed_mph(body),
         .sliding = sliding(),
@@ -189,8 +220,7 @@ void VehicleSim::run_steering(const VehicleTick& tick) {
         body.set_orientation(tyre::axis_angle_quat(body.rotation_columns().y, nudge->angle) * body.orientation());
     }
     if (result.drag) {
-        body.force_and_spin(*result.drag, tick.dt);
-        roll_along(dot(*result.drag, body.rotation_columns().z) * tick.dt);
+        Wheeled{body, wheels}.force_and_spin(*result.drag, tick.dt);
     }
 }
 
@@ -232,6 +262,7 @@ void VehicleSim::run_brake(const VehicleTick& tick) {
         .throttle = tick.controls.throttle,
         .brake = tick.controls.brake,
         .handbrake = tick.controls.handbrake,
+        .handbrake_pull = tick.controls.handbrake_pull,
         .stop = hold,
         .velocity = tick.body.linear_velocity(),
         .angular_velocity = tick.body.angular_velocity(),
@@ -247,7 +278,7 @@ void VehicleSim::run_weight_transfer(const VehicleTick& tick) {
     const WeightTransferInput input{
         .steer = tick.controls.steer,
         .throttle = tick.controls.throttle,
-        .same_steer_time = steer_timer.same_side,
+        .same_steer_time = input_timers.steer.same_side,
         .since_drift = since_drift(),
         .wheelbase = suspension.wheelbase,
         .track = suspension.track,
@@ -264,6 +295,7 @@ void VehicleSim::run_drift(const VehicleTick& tick) {
         .rear_slips = {wheels[2].lateral_speed, wheels[3].lateral_speed},
         .skid_angle = steering.skid_angle,
         .grounded_wheels = suspension.grounded,
+        .acceleration_factor = influence.drift_acceleration,
         .since_collision = since_contact,
         .all_down_time = air.all_down_time,
         .forced = area_effect.drift_time > 0,
@@ -286,6 +318,8 @@ void VehicleSim::run_drive(const VehicleTick& tick) {
         .brake_deceleration = braking.deceleration,
         .steering_angle = steering.wheel_angle,
         .drift_angle = drift.skid_angle,
+        .slides_right = influence.slides_right,
+        .slides_left = influence.slides_left,
         .right_side_first = std::exchange(right_side_first, !right_side_first),
     };
 
@@ -349,7 +383,7 @@ void VehicleSim::steady(const VehicleTick& tick) const {
         }
         spin = kinematics::limit_roll_rate(body.rotation_columns().z, body.angular_velocity());
     } else {
-        spin = in_air::stabilise({}, air.air_time, body);
+        spin = in_air::stabilise(in_air_aid, air.air_time, body);
     }
     if (spin) body.set_angular_velocity(*spin);
 }

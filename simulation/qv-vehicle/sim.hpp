@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 
+#include "qv-vehicle/aero.hpp"
 #include "qv-vehicle/area_effect.hpp"
 #include "qv-vehicle/body_roll.hpp"
 #include "qv-vehicle/brake.hpp"
@@ -14,6 +15,10 @@
 #include "qv-vehicle/drift.hpp"
 #include "qv-vehicle/engine.hpp"
 #include "qv-vehicle/ground.hpp"
+#include "qv-vehicle/hull_hits.hpp"
+#include "qv-vehicle/hull_response.hpp"
+#include "qv-vehicle/in_air.hpp"
+#include "qv-vehicle/influence.hpp"
 #include "qv-vehicle/low_speed.hpp"
 #include "qv-vehicle/rest_lock.hpp"
 #include "qv-vehicle/snapshot.hpp"
@@ -26,7 +31,9 @@ namespace qv_vehicle {
 
 // What a car is doing. Putting it back on the road begins with a new one.
 struct VehicleState {
-    SteerTimer steer_timer;
+    std::uint64_t ticks = 0;
+    float time_driven = 0;  // s
+    InputTimers input_timers;
     Snapshot snapshot;  // of the body, at the start of the tick
     Air air;
     SuspensionState suspension;
@@ -50,7 +57,11 @@ struct VehicleState {
     AreaEffect area_effect;
     std::optional<Obstacle> obstacle;  // of this tick
     std::optional<CrashSignal> crash_signal;
-    float since_contact = 99999;                                      // s, since the hull last touched something
+    HullHits hull_hits;
+    aero::Wind wind;
+    float stuck_timer = 0;        // s, for which the car has hardly moved, with too few driven wheels on the ground
+    bool stuck = false;           // for longer than anybody would wait
+    float since_contact = 99999;  // s, since the hull last touched something
     float since_blocked_ahead = 99999, since_blocked_behind = 99999;  // s, since it was something that stood in the way
     float slipping_past = 0;       // s, for which another car that this one was pushed into still counts as touched
     float high_speed_time = 0;     // s
@@ -64,6 +75,11 @@ struct VehicleState {
 struct CrashContext {
     const CornerWorld& world;
     CrashRandom& random;
+};
+
+struct StepResult {
+    CollisionReport collision;
+    RestEvent rest = RestEvent::Crashing;
 };
 
 // What the car needs for a tick.
@@ -83,27 +99,32 @@ public:
     std::optional<CrashMachine> crash;  // without it no hit wrecks the car
     ChassisContacts contacts;           // of the hull, gathered for the next tick
     bool hold = false;                  // keeps the car where it stands, whatever the driver does
+    Influence influence;
+    HullFilter hull_filter;
+    in_air::Aid in_air_aid;
+    std::optional<CrashBlow> blow;  // wrecks the car in the next tick
 
     explicit VehicleSim(std::shared_ptr<const VehicleSettings> car) : settings(std::move(car)) {}
 
     // Starts anew from where the body stands. Without wheel centres the car gets common ones.
     void place(const RigidBodyView& body, const std::optional<std::array<V3, 4>>& wheel_centres);
 
-    RestEvent step(const VehicleTick& tick);
+    StepResult step(const VehicleTick& tick);
 
     bool crashing() const { return crash && crash->state.mode != crash_mode::none; }
 
 private:
-    RestEvent run_stages(const VehicleTick& tick);
+    StepResult run_stages(const VehicleTick& tick);
 
     // The stages of a tick, in their order.
     void take_contacts(const VehicleTick& tick);
     void note_blocked_ways(const VehicleTick& tick);
     void run_stranded(const VehicleTick& tick) const;
+    void look_for_stuck(float dt);
     void run_crash(const VehicleTick& tick);
     void hold_on_slope(const VehicleTick& tick) const;
     void run_area_effect(const VehicleTick& tick);
-    void run_aero(const VehicleTick& tick) const;
+    void run_aero(const VehicleTick& tick);
     void run_steering(const VehicleTick& tick);
     void run_body_roll(const VehicleTick& tick);
     void run_suspension(const VehicleTick& tick);

@@ -50,7 +50,10 @@ static bool find_ground(SuspendedWheel& wheel, const Axle& axle, float least_cos
     // Only levels have materials. Whatever else is driven over counts as road.
     constexpr std::uint32_t road = 1;
     const std::uint32_t met = qv_physics::layer_of(hit.filter_info);
-    wheel.material = met == layer::environment || met == layer::keyframed ? hit.material : road;
+    wheel.footing = met == layer::environment ? Footing::Environment
+                    : met == layer::keyframed ? Footing::Keyframed
+                                              : Footing::Other;
+    wheel.material = wheel.footing != Footing::Other ? hit.material : road;
     wheel.surface = suspension::surface_of(wheel.material);
 
     constexpr float least_normal_y = 0.35f;
@@ -63,6 +66,7 @@ static bool find_ground(SuspendedWheel& wheel, const Axle& axle, float least_cos
     wheel.bottomed_out = wheel.length == axle.min_suspension_length;
     wheel.contact_point = wheel.ray_start + wheel.ray_direction * distance;
     wheel.contact_normal = hit.normal;
+    wheel.shape_key = hit.shape_key;
 
     const float clipping = axle.raycast_normal_clipping_angle;
     if (cos_angle >= -clipping) {
@@ -87,14 +91,15 @@ static void hang(SuspendedWheel& wheel, const Axle& axle) {
 }
 
 // N, along the contact normal. A damper may weaken its spring, but nothing pulls the car down.
-static float spring_force(const SuspendedWheel& wheel, const Axle& axle, float mass) {
+static float spring_force(const SuspendedWheel& wheel, const Axle& axle, float mass, bool limit_speed) {
     const float rest_length = axle.suspension_spring_length;
     const float compression = rest_length - wheel.length;
     const float extension_ratio = 1 - ratio(wheel.length, rest_length);
     const float spring = axle.suspension_force_vs_extension.eval(extension_ratio) * wheel.angle_factor * compression;
 
     const float fastest = axle.max_suspension_velocity;
-    const float speed = std::max(-fastest, std::min(wheel.extension_speed, fastest));
+    const float speed =
+        limit_speed ? std::max(-fastest, std::min(wheel.extension_speed, fastest)) : wheel.extension_speed;
     const float damper = speed * axle.suspension_relax_vs_susp_velocity.eval(std::abs(speed));
 
     return std::max(0.0f, (spring - damper) * mass);
@@ -116,8 +121,10 @@ std::optional<V3> SuspensionState::update(const settings::Suspension& settings, 
         const Axle& axle = settings.axle(i);
         wheel.material = 1;
         wheel.surface = 0;
+        wheel.footing = Footing::Other;
+        wheel.shape_key = 0;
         wheel.bottomed_out = false;
-        wheel.grounded = hits[i] && hits[i]->fraction < 1 &&
+        wheel.grounded = wheel.ray_enabled && hits[i] && hits[i]->fraction < 1 &&
                          find_ground(wheel, axle, settings.wheel_ray_cast_disallow_cos_angle, *hits[i], body);
         if (wheel.grounded)
             ++grounded;
@@ -127,10 +134,10 @@ std::optional<V3> SuspensionState::update(const settings::Suspension& settings, 
 
     const float mass = body.mass();
     for (int i = 0; i < 4; ++i) {
-        const SuspendedWheel& wheel = wheels[i];
-        if (!wheel.grounded) continue;
-        const float force = spring_force(wheel, settings.axle(i), mass);
+        SuspendedWheel& wheel = wheels[i];
+        const float force = wheel.grounded ? spring_force(wheel, settings.axle(i), mass, step.limit_speed) : 0;
         if (force > 0) body.apply_force_at_point(step.dt, wheel.contact_normal * force, wheel.ray_start);
+        wheel.mount_velocity = body.velocity_at(wheel.ray_start);
     }
 
     if (!step.push_out) return {};

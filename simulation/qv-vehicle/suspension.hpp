@@ -15,15 +15,21 @@ struct WheelHit {
     float fraction = 0;  // of the ray, from its start
     V3 normal;
     std::uint32_t filter_info = 0;  // of the body that was hit, as are the rest
+    std::uint32_t shape_key = 0;    // which of its triangles or parts
     std::uint32_t material = 0;
     V3 center_of_mass, linear_velocity, angular_velocity;
 };
 using WheelHits = std::array<std::optional<WheelHit>, 4>;
 
+// What kind of thing a wheel stands on. Only levels and what moves in them have materials.
+enum class Footing : std::uint8_t { Other, Environment, Keyframed };
+
 // A wheel on its spring. The spring lies on a ray from its mount down along the car's y axis; the ray ends where the
 // tread is when the spring is as long as it can be.
 struct SuspendedWheel {
-    V3 mount;  // car frame
+    bool ray_enabled = true;  // off: the wheel finds no ground
+    V3 mount;                 // car frame
+    V3 mount_velocity;        // of the body there, in the world, after the springs have pushed
     V3 ray_start, ray_end, ray_direction;
     float length = 0;  // m, of the spring
     bool grounded = false;
@@ -31,14 +37,17 @@ struct SuspendedWheel {
     V3 contact_point, contact_normal;  // in the air: the end of the ray, and against its direction
     float extension_speed = 0;         // m/s, positive while the spring gets longer
     float angle_factor = 1;            // how much more a spring must push on ground that slopes away from it
-    std::uint32_t material = 0;        // as levels number them
-    int surface = 0;                   // as the tuning values number them; -1: none
+    Footing footing = Footing::Other;
+    std::uint32_t shape_key = 0;  // of what it stands on, see WheelHit; 0 in the air
+    std::uint32_t material = 0;   // as levels number them
+    int surface = 0;              // as the tuning values number them; -1: none
 };
 
 struct SuspensionStep {
     float dt = 0;
-    M3 body_roll;           // how the body leans on its springs; all 0 counts as level
-    bool push_out = false;  // asks for a way out of the ground for a car that was put into it
+    M3 body_roll;             // how the body leans on its springs; all 0 counts as level
+    bool push_out = false;    // asks for a way out of the ground for a car that was put into it
+    bool limit_speed = true;  // dampers count no more than the tuned greatest speed
 };
 
 struct SuspensionState {

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "qv-base/fatal.hpp"
+#include "qv-driving/body_adapter.hpp"
 #include "qv-driving/orientation.hpp"
 #include "test_track.hpp"
 
@@ -345,6 +346,61 @@ TEST(Car, DrivesOnFromAMomentThatItIsWoundBackTo) {
     EXPECT_LT(length(track.origin() - place.p), 0.0001f);
     track.run(60, bend);
     EXPECT_LT(length(track.origin() - first), 0.01f);
+}
+
+TEST(Car, ShowsItsBodyToTheCrashMachine) {
+    TestTrack track;
+    V3 center_of_mass = track.car.center_of_mass();
+    BodyAdapter body(track.world, track.car.body(), center_of_mass);
+    const qv_math::Aabb hull = body.shape_bounds();
+    EXPECT_LT(length(hull.half_extents() - track.car.spec().hull_half_extents), 1e-5f);
+    EXPECT_NEAR(body.inverse_inertia_diagonal().x * track.car.spec().inertia.x, 1, 1e-5f);
+    body.set_linear_velocity({0, 0, 10});
+    body.set_damping(6, 0);  // a tenth in a step
+    track.world.step();
+    EXPECT_NEAR(track.velocity().z, 9, 0.05f);
+}
+
+TEST(Car, DrivesOnWhereItsCrashIsEnded) {
+    TestTrack track;
+    const auto config = std::make_shared<qv_vehicle::CrashConfig>();
+    config->modes[qv_vehicle::crash_mode::crushed].min_speed_fraction = 0;
+    track.car.enable_crash(config);
+    qv_vehicle::CrashRandom random;
+    const auto run = [&](int ticks) {
+        while (ticks-- > 0) {
+            track.world.step();
+            track.status = track.car.update_with_crash(track.world, {.throttle = 1}, track, random);
+        }
+    };
+    run(60);
+    EXPECT_THAT(track.status.rays_hit, testing::Each(true));
+    EXPECT_THAT(track.status.grounded, testing::Each(true));
+    track.car.sim().blow = qv_vehicle::CrashBlow{.cause = qv_vehicle::CrashCause::Crushed};
+    run(60);
+    EXPECT_TRUE(track.car.sim().crashing());
+    EXPECT_NEAR(track.status.mph, 0, 1);
+    track.car.reset_mode(track.world);
+    run(120);
+    EXPECT_FALSE(track.car.sim().crashing());
+    EXPECT_GT(track.status.forward_mph, 15);
+}
+
+// A hull that is told to meet nothing has to go through the world's next contacts before it counts for the car as well.
+TEST(Car, JudgesItsContactsAgainWhenItIsAskedTo) {
+    for (const bool judging : {false, true}) {
+        TestTrack track;
+        track.add(plate({{{60, 0, 3}, {-60, 0, 3}, {-60, 4, 3}, {60, 4, 3}}}, 60, 2));
+        track.car.enable_contacts(track.world);
+        track.run(120, {.throttle = 1});
+        ASSERT_LT(track.car.sim().since_contact, 0.1f);
+        track.car.judging = judging;
+        track.car.sim().hull_filter.meets_nothing = true;
+        track.run(2, {.throttle = 1});
+        const float before = track.car.sim().since_contact;
+        track.run(1, {.throttle = 1});
+        EXPECT_EQ(track.car.sim().since_contact > before, judging);
+    }
 }
 
 TEST(Car, DrivesTheSameWayEveryTime) {

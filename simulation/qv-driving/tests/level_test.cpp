@@ -74,6 +74,8 @@ TEST(LevelMesh, LeavesOutWhatLiesOutsideARegion) {
     ASSERT_TRUE(pack && *pack);
     EXPECT_EQ((*pack)->name, "level");
     EXPECT_EQ((*pack)->friction, 0.5f);
+    EXPECT_EQ((*pack)->subparts[0].listed.triangles, 8);
+    EXPECT_EQ((*pack)->subparts[0].listed.vertices, 9);
 
     const auto surface = (*pack)->to_surface(Aabb{{15, -1, 1}, {25, 1, 9}});
     ASSERT_TRUE(surface);  // one cell of each square, without the vertices of the others

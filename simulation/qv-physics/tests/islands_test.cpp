@@ -90,13 +90,20 @@ TEST(Islands, JointCarriesWhatHangsFromIt) {
 TEST(Islands, FastBodyThatSlidesOnTheGroundPassesNoThinWall) {
     World world = world_with(islands());
     world.add_body(ground());
-    world.add_body({.shape = {Box{{0.05f, 3, 9}}}});
+    const BodyId wall = world.add_body({.shape = {Box{{0.05f, 3, 9}}}});
     BodyDesc car = dynamic(cube(), {-12, 0.5f, 0}, 1000);
     car.ccd = true;
     const BodyId id = world.add_body(car);
     run(world, 2);  // until it touches the ground
     world.set_velocity(id, {100, 0, 0}, {});
-    run(world, 60);
+    std::size_t told = 0;
+    for (int step = 0; step < 60; ++step) {
+        world.step();
+        for (const World::ToiEvent& event : world.toi_events()) {
+            told += event.body == id && event.other == wall && event.normal.x > 0.9f && event.time <= 1;
+        }
+    }
+    EXPECT_GE(told, 1u);
     EXPECT_LT(world.body(id).transform.p.x, -0.5f);
     EXPECT_GT(world.body(id).transform.p.x, -5);
 }
@@ -128,6 +135,89 @@ TEST(RowSolver, ModesCalmSlowBodiesMoreOrLess) {
 
     const qv_base::FatalThrows throws;
     EXPECT_THROW(row_solver::calming(6, {}, 8), qv_base::FatalError);
+}
+
+TEST(Islands, TellsWhatFrictionCarries) {
+    World world = world_with(islands());
+    const BodyId floor = world.add_body(ground());
+    const BodyId id = world.add_body(dynamic(cube(), {0, 0.5f, 0}));
+    run(world, 30);
+    world.set_velocity(id, {4, 0, 0}, {});
+    run(world, 5);
+    const V3 friction = world.manifold(floor, id)->friction_impulse;
+    EXPECT_NEAR(std::hypot(friction.x, friction.y), 0.514f * 16 / 60, 0.02f);  // mu m g dt
+}
+
+// A plank of 2 m that comes down on two points, more on one than on the other.
+class PlankOnTwoPoints : public testing::Test {
+protected:
+    static constexpr V3 from_floor_to_plank{0, 1, 0};
+
+    void solve(const jacobians::Settings& settings, std::array<jacobians::Point, 2> points) {
+        for (std::size_t i = 0; i < 2; ++i) points[i].world = {{i == 0 ? -1.0f : 1.0f, 0, 0}, from_floor_to_plank, 0};
+        std::array<jacobians::PointMemory, 2> memory;
+        touches.assign(1, {});
+        jacobians::build_touch(movers, {0, 1}, points, memory, settings, touches[0]);
+        row_solver::solve(movers, {}, touches, settings.rounds, row_solver::calming(0, {}, 1), settings.passes);
+    }
+    float speed_at(std::size_t point) const {
+        return row_solver::speed_along(touches[0].normals[point], movers[0].now, movers[1].now);
+    }
+
+    const jacobians::Settings one_round{.dt = 1 / 60.0f, .rounds = 1, .tau = 1, .bounce_speed = 1};
+    std::vector<row_solver::Mover> movers{
+        {}, {.now = {{0, -2, 0}, {0, 0, 1}}, .inv_mass = 1, .inv_inertia = {3, 3, 3}, .to_own_frame = Quat{}.matrix()}};
+    std::vector<row_solver::Touch> touches;
+};
+
+TEST_F(PlankOnTwoPoints, IsHeldInOneRoundWhenTheyAreSolvedTogether) {
+    const auto start = movers;
+    solve(one_round, {});
+    const float one_by_one = std::max(std::abs(speed_at(0)), std::abs(speed_at(1)));
+    movers = start;
+    auto more_passes = one_round;
+    more_passes.passes = 8;
+    solve(more_passes, {});
+    EXPECT_LT(std::max(std::abs(speed_at(0)), std::abs(speed_at(1))), one_by_one / 10);
+    movers = start;
+    auto together = one_round;
+    together.in_pairs = true;
+    solve(together, {});
+    EXPECT_LT(std::max(std::abs(speed_at(0)), std::abs(speed_at(1))), one_by_one / 10);
+}
+
+TEST_F(PlankOnTwoPoints, BreaksThroughAWeakOne) {
+    solve(one_round, {jacobians::Point{.strength = 0.1f}, jacobians::Point{}});
+    EXPECT_FLOAT_EQ(touches[0].normals[0].impulse, 0.1f);
+    EXPECT_GT(touches[0].normals[1].impulse, 0.25f);
+}
+
+TEST_F(PlankOnTwoPoints, IsBrakedWhereAPointRubsByItself) {
+    const auto speed_left = [&](bool rubs_alone) {
+        movers[1].now = {{0, -2, 3}, {}};
+        solve(one_round, {jacobians::Point{.friction = 0.2f, .rubs_alone = rubs_alone}, jacobians::Point{}});
+        return movers[1].now.linear.z;
+    };
+    EXPECT_LT(speed_left(true), speed_left(false) - 0.01f);
+}
+
+TEST(SingleStep, MovesABodyByItsKind) {
+    using single_step::Kind;
+    for (const auto& [kind, way] :
+         {std::pair{Kind::Damped, 5.0f}, {Kind::Free, 10.0f}, {Kind::Still, 0.0f}, {Kind::Pushed, 7.0f}}) {
+        Body body(dynamic(cube(), {}));
+        body.linear_velocity = {10, 0, 0};
+        single_step::step(body, 1, kind, {4, 0, 0}, {.linear = 0.5f});
+        EXPECT_FLOAT_EQ(body.transform.p.x, way) << static_cast<int>(kind);
+    }
+}
+
+TEST(PackedOrientation, IsAHundredthExact) {
+    EXPECT_EQ(island::pack_quat({}), 0xF4808080u);
+    const Quat turn = Quat{0.3f, -0.5f, 0.1f, -0.7f}.normalised();
+    const Quat back = island::unpack_quat(island::pack_quat(turn));
+    for (const auto& [a, b] : {std::pair{turn.x, back.x}, {turn.y, back.y}, {turn.z, back.z}, {turn.w, back.w}})
+        EXPECT_NEAR(a, b, 0.005f);
 }
 
 TEST(Motion, ClassicIntegratorKeepsSpinsThatOneStepCannotTurn) {

@@ -1,7 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <set>
 
+#include "qv-base/fatal.hpp"
 #include "qv-vehicle/crash_machine.hpp"
 #include "qv-vehicle/crash_spin.hpp"
 
@@ -209,6 +211,60 @@ TEST(CrashSpin, AxesMayBeOffByLittle) {
     EXPECT_TRUE(crash_spin::frame_ok(axes, 0.01f));
     EXPECT_FALSE(crash_spin::frame_ok({axes.x * 1.01f, axes.y * 1.01f, axes.z * 1.01f}, 0.01f));
     EXPECT_FALSE(crash_spin::frame_ok({axes.x, axes.x, axes.z}, 0.01f));
+}
+
+TEST_F(CrashTest, ABalancedWreckTurnsAboutTheMiddleOfItsHull) {
+    for (const auto& [balanced, height] : {std::pair{false, 0.6f}, {true, 0.0f}}) {
+        machine.state = {};
+        body.set_center_of_mass_local({});
+        input.cause = CrashCause::Simple;
+        input.balanced = balanced;
+        step();
+        EXPECT_NEAR(body.offset.y, height, 1e-6f);
+    }
+}
+
+// The places are those of the game's own block of 9168 bytes.
+TEST(CrashConfig, ReadsTheGamesImage) {
+    std::vector<std::uint8_t> image(9168);
+    const auto store = [&](std::size_t offset, auto value) { std::memcpy(&image[offset], &value, sizeof value); };
+    const std::size_t head_on = 1436 + 180, crushed = 1436 + 180 * 26, remote = 1436 + 180 * 27;
+    store(112 * 6 + 4, 0.25f);  // the first group of computer drivers
+    store(1348, 0.75f);
+    store(1360, 0.3f);
+    store(head_on + 148, 0.5f);
+    store(head_on + 177, std::uint8_t{1});
+    store(crushed + 164, 99.0f);
+    store(remote + 152, 40.0f);
+    store(6964 + 20, std::int32_t{2});
+    store(9164, 3.5f);
+
+    const CrashConfig config = CrashConfig::from_image(image);
+    EXPECT_EQ(config.selection[6][1], 0.25f);
+    EXPECT_EQ(config.common.center_of_mass.y, 0.75f);
+    EXPECT_EQ(config.common.revs_limits.x, 0.3f);
+    EXPECT_EQ(config.modes[crash_mode::head_on].restitution, 0.5f);
+    EXPECT_TRUE(config.modes[crash_mode::head_on].head_on);
+    EXPECT_FALSE(config.modes[crash_mode::head_on].corner);
+    EXPECT_EQ(config.modes[crash_mode::crushed].max_collision_speed, 99);
+    EXPECT_EQ(config.modes[crash_mode::remote].max_speed, 40);
+    EXPECT_EQ(config.yaw_then_roll[0].yaw_half_rotations, 2);
+    EXPECT_EQ(config.crushed.revs_limits.z.change_time, 3.5f);
+
+    const qv_base::FatalThrows throws;
+    image.pop_back();
+    EXPECT_THROW(CrashConfig::from_image(image), qv_base::FatalError);
+}
+
+TEST(CrashConfig, NamesTheRangesThatTheGameSets) {
+    CrashConfig config;
+    for (const CrashParameter& parameter : crash_parameters(config)) {
+        if (parameter.key == "Centre of mass.y") {
+            EXPECT_EQ(parameter.range, std::pair(-2.0f, 2.0f));
+        } else if (parameter.key == "Restitution") {
+            EXPECT_FALSE(parameter.range);
+        }
+    }
 }
 
 }  // namespace

@@ -3,11 +3,13 @@
 #include "qv-vehicle/aero.hpp"
 #include "qv-vehicle/area_effect.hpp"
 #include "qv-vehicle/body_roll.hpp"
+#include "qv-vehicle/controls.hpp"
 #include "qv-vehicle/draft.hpp"
 #include "qv-vehicle/handling.hpp"
 #include "qv-vehicle/in_air.hpp"
 #include "qv-vehicle/low_speed.hpp"
 #include "qv-vehicle/proximity.hpp"
+#include "qv-vehicle/truck.hpp"
 #include "qv-vehicle/unstick.hpp"
 #include "qv-vehicle/weight_transfer.hpp"
 #include "test_car.hpp"
@@ -272,6 +274,53 @@ TEST(Proximity, PairsACarWithThoseThatHeadAwayFromIt) {
     EXPECT_EQ(pairs[1].second, 5);
     EXPECT_EQ(pairs[1].closing, 1);
     EXPECT_NEAR(pairs[1].second_mph, 44.748f, 1e-3);
+}
+
+TEST(Aero, AWindCountsOnTheGround) {
+    const settings::AeroDynamics section{.speed_to_downforce_acceleration_curve = Curve({0, 20}, 100, 1),
+                                         .speed_to_linear_drag_curve = Curve({0, 20}, 100, 1)};
+    const auto force = [&](float strength, bool in_air) {
+        return length(aero::force(section, 50, in_air, test_car_body(), aero::Wind::of(strength, 50)));
+    };
+    EXPECT_NEAR(force(1, false) / force(0, false), 80 / 50.0f, 1e-5f);
+    EXPECT_NEAR(force(-1, false) / force(0, false), 20 / 50.0f, 1e-5f);
+    EXPECT_EQ(force(1, true), force(0, true));
+    EXPECT_EQ(aero::Wind::of(-1, 50).pressure, 0.2f);
+}
+
+TEST(InputTimers, TellForHowLongAControlIsUsed) {
+    InputTimers timers;
+    const auto run = [&](int ticks, const Controls& controls) {
+        while (ticks-- > 0) timers.update(controls, dt);
+    };
+    run(60, {.steer = -0.5f, .throttle = 1, .handbrake = true, .handbrake_pull = 0.5f});
+    EXPECT_NEAR(timers.throttle.held, 1, 1e-4f);
+    EXPECT_EQ(timers.steer.held, 0);
+    EXPECT_NEAR(timers.steer.active, 1, 1e-4f);
+    EXPECT_NEAR(timers.steer.same_side, 59 * dt, 1e-4f);
+    EXPECT_NEAR(timers.handbrake.active, 1, 1e-4f);
+    EXPECT_NEAR(timers.brake.idle, 1, 1e-4f);
+    run(3, {});
+    EXPECT_GT(timers.throttle.active, 0) << "a moment does not count";
+    run(6, {});
+    EXPECT_EQ(timers.throttle.active, 0);
+    run(9, {.steer = 1});
+    timers.interrupt();
+    EXPECT_EQ(timers.steer.held, 0);
+    EXPECT_EQ(timers.steer.same_side, 0);
+    EXPECT_GT(timers.steer.active, 0);
+}
+
+TEST(LowSpeed, SpinsMoreWithABias) {
+    const LowSpeedInput input{.rear_wheel_power = 1, .dt = dt};
+    LowSpeed still, biased{.spin_bias = 7};
+    EXPECT_FLOAT_EQ(biased.update(input).rear - still.update(input).rear, 7);
+}
+
+TEST(Truck, DrivesBackAsForth) {
+    const Curve curve({0, 20}, 100, 1);
+    EXPECT_EQ(truck::eval_abs(curve, -50), 10);
+    EXPECT_EQ(truck::eval_abs(curve, 50), 10);
 }
 
 }  // namespace

@@ -34,12 +34,13 @@ protected:
         body.position += body.velocity * dt;
         body.set_orientation(body.rotation.integrate(body.spin, dt));
         sim.suspension.prepare(sim.settings->suspension, body);
-        return sim.step({.body = body,
+        last = sim.step({.body = body,
                          .controls = controls,
                          .hits = hits_on_level_road(sim.suspension),
                          .clearance = {},
                          .crash = crash,
                          .dt = dt});
+        return last.rest;
     }
 
     std::vector<RestEvent> ticks(int count, const Controls& controls = {}) {
@@ -50,6 +51,7 @@ protected:
 
     SimpleBody body = test_car_body();
     VehicleSim sim{settings()};
+    StepResult last;
 };
 
 TEST_F(SimTest, NailsAParkedCarToItsPlaceUntilItIsDriven) {
@@ -125,6 +127,68 @@ TEST_F(SimTest, CrashesWhenItHitsTheLevelTooHard) {
     EXPECT_EQ(sim.air.state, AirState::Crashing);
     sim.place(body, test_car_hubs);
     EXPECT_FALSE(sim.crashing());
+}
+
+// Power plays and other drivers wreck a car by a blow; it needs no contact.
+TEST_F(SimTest, ABlowFromOutsideWrecksTheCar) {
+    const EmptyWorld world;
+    CrashRandom random;
+    const CrashContext context{world, random};
+    CrashConfig config;
+    config.selection[static_cast<std::size_t>(CrashCause::Crushed) + 6] = {};  // of computer drivers: none but this
+    config.selection[static_cast<std::size_t>(CrashCause::Crushed) + 6][crash_mode::remote] = 1;
+    for (crash::Mode& mode : config.modes) mode.min_speed_fraction = 0;
+    sim.crash = CrashMachine{std::make_shared<const CrashConfig>(config), {}};
+    for (const auto& [human, mode] : {std::pair{true, crash_mode::crushed}, {false, crash_mode::remote}}) {
+        sim.influence.human = human;
+        sim.place(body, test_car_hubs);
+        ticks(60);
+        sim.blow = CrashBlow{.cause = CrashCause::Crushed};
+        EXPECT_EQ(tick({}, &context), RestEvent::Crashing);
+        EXPECT_EQ(sim.crash->state.mode, mode);
+    }
+    sim.place(body, test_car_hubs);
+    sim.blow = CrashBlow{.cause = CrashCause::Crushed};
+    tick();  // no race that plays crashes: the blow is over
+    tick({}, &context);
+    EXPECT_FALSE(sim.crashing());
+}
+
+TEST_F(SimTest, KnowsWhenItIsStuck) {
+    sim.influence.looks_for_stuck = true;
+    ticks(60);
+    for (SuspendedWheel& wheel : sim.suspension.wheels) wheel.ray_enabled = false;
+    body.set_position({0, 0, 0});
+    const auto hang = [&](int count) {
+        for (int i = 0; i < count; ++i) {
+            body.velocity = {0, 9.81f * dt, 0};  // on something that holds it
+            tick({.throttle = 1});
+        }
+    };
+    hang(290);
+    EXPECT_FALSE(sim.stuck);
+    hang(20);
+    EXPECT_TRUE(sim.stuck);
+    sim.influence.looks_for_stuck = false;
+    hang(1);
+    EXPECT_FALSE(sim.stuck);
+    EXPECT_EQ(sim.ticks, 371u);
+    EXPECT_NEAR(sim.time_driven, 371 * dt, 1e-3f);
+}
+
+TEST_F(SimTest, ANemesisTakesSpeedOnce) {
+    VehicleSettings car = *settings();
+    car.collision.damping_on_nemesis_collision = 0.5f;
+    car.collision.time_to_apply_increased_damping_on_nemesis_collision = 1;
+    sim.settings = std::make_shared<const VehicleSettings>(car);
+    ticks(60);
+    body.velocity = {0, 0, 20};
+    sim.influence.nemesis_hit = true;
+    tick({.throttle = 0.2f});
+    EXPECT_NEAR(last.collision.speed_lost, 10, 0.5f);
+    EXPECT_TRUE(last.collision.nemesis_timer);
+    tick({.throttle = 0.2f});
+    EXPECT_NEAR(last.collision.speed_lost, 0, 1e-3f);
 }
 
 }  // namespace

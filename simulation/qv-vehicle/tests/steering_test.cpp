@@ -151,6 +151,7 @@ TEST(Drift, CountsItsTimeAndTellsItsBeginningAndEnd) {
     state.update(section, gripping, body);
     EXPECT_TRUE(state.ended);
     EXPECT_NEAR(state.timer, -dt, 1e-6);
+    EXPECT_NEAR(state.last_duration, 0.5f, 1e-5);
 }
 
 TEST(Drift, ThrottleWindsItUpAndSteeringTurnsTheCar) {

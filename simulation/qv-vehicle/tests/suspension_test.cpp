@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-physics/layers.hpp"
 #include "qv-vehicle/ground.hpp"
 #include "qv-vehicle/kinematics.hpp"
 #include "qv-vehicle/snapshot.hpp"
@@ -151,6 +152,10 @@ TEST_F(Standing, SnapshotSeesTheMotionAlongTheGround) {
     EXPECT_EQ(snapshot.last_linear_velocity, (V3{3, 0, 4}));
 }
 
+TEST(Motion, CountsAShareOfAForce) {
+    EXPECT_EQ(motion::apply_force({1, 2, 3}, {0, 0, 1}, 8, 0.25f), (V3{1, 2, 5}));
+}
+
 TEST(Kinematics, LimitsTheRollRate) {
     const V3 nose{0, 0, 1};
     EXPECT_EQ(kinematics::limit_roll_rate(nose, {3, 2, -4}), (V3{3, 2, -1}));
@@ -165,6 +170,27 @@ TEST_F(Standing, WheelsAreUsableOnGroundWithGrip) {
     EXPECT_TRUE(kinematics::wheels_usable(suspension, {1, 1, 1, 0}));
     suspension.wheels[3].surface = suspension::not_driveable;
     EXPECT_FALSE(kinematics::wheels_usable(suspension, {1, 1, 1, 1}));
+}
+
+TEST_F(Standing, KnowsWhatItStandsOn) {
+    hit.shape_key = 77;
+    update();
+    EXPECT_EQ(suspension.wheels[0].footing, Footing::Environment);
+    EXPECT_EQ(suspension.wheels[0].shape_key, 77u);
+    hit.filter_info = qv_physics::layer::keyframed;
+    update();
+    EXPECT_EQ(suspension.wheels[0].footing, Footing::Keyframed);
+
+    suspension.wheels[0].ray_enabled = false;
+    update();
+    EXPECT_EQ(suspension.grounded, 3);
+    EXPECT_EQ(suspension.wheels[0].shape_key, 0u);
+}
+
+TEST_F(Standing, DampersCountAllSpeedWhenTheyMay) {
+    road.body.velocity.y = -20;
+    update({.limit_speed = false});
+    EXPECT_GT(road.body.velocity.y, -20 + 200 * road.dt);  // 160 m/s2 with the limit of 5 m/s
 }
 
 }  // namespace
