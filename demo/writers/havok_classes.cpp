@@ -109,8 +109,7 @@ void add_animations(std::vector<HavokClass>& classes) {
          {pointer_to("animation", "hkaSkeletalAnimation"), array_of("transformTrackToBoneIndices", int16)}},
         {"hkaAnimationContainer",
          "",
-         {pointers_to("skeletons", "hkaSkeleton"),
-          pointers_to("animations", "hkaSkeletalAnimation"),
+         {pointers_to("skeletons", "hkaSkeleton"), pointers_to("animations", "hkaSkeletalAnimation"),
           pointers_to("bindings", "hkaAnimationBinding")}},
     };
     classes.insert(classes.end(), animations.begin(), animations.end());

@@ -65,7 +65,8 @@ struct HavokClass {
 };
 
 // The classes of the game's collision files: meshes and their materials, rigid bodies and their shapes, skeletons and
-// their animations, and what the level editor attaches to all of them ("user data"). Add classes, or push another one of the same name to replace one.
+// their animations, and what the level editor attaches to all of them ("user data"). Add classes, or push another one
+// of the same name to replace one.
 std::vector<HavokClass> havok_physics_classes();
 
 }  // namespace demo

@@ -93,9 +93,9 @@ std::expected<void, std::string> App::start(qv_window::EventLoop& loop) {
     pace_by(plan);
 
     const auto size = window_->inner_size();
-    auto renderer = qv_render::Renderer::create(
-        std::move(*surface), *adapter,
-        {.width = size.width, .height = size.height, .present_mode = to_gpu(plan.present)});
+    auto renderer =
+        qv_render::Renderer::create(std::move(*surface), *adapter,
+                                    {.width = size.width, .height = size.height, .present_mode = to_gpu(plan.present)});
     if (!renderer) return std::unexpected("renderer: " + renderer.error());
     renderer_.emplace(std::move(*renderer));
     const auto set_up = fmt::format("{}, surface {}x{}", qv_gpu::describe(adapter->info()), size.width, size.height);
@@ -139,7 +139,8 @@ std::expected<std::unique_ptr<qv_window::Window>, std::string> App::open_window(
     constexpr std::uint32_t longest_side = 16384;
     const auto is_possible = [](std::uint32_t side) { return side > 0 && side <= longest_side; };
     qv_window::WindowOptions options{.title = "Quorzen", .inner_size = {}, .fullscreen = settings.fullscreen};
-    if (is_possible(settings.width) && is_possible(settings.height)) options.inner_size = {settings.width, settings.height};
+    if (is_possible(settings.width) && is_possible(settings.height))
+        options.inner_size = {settings.width, settings.height};
     auto window = loop.create_window(options);
     if (!window) return std::unexpected(window.error().text);
     return std::move(*window);
@@ -150,7 +151,8 @@ std::expected<qv_gpu::Adapter, std::string> App::choose_adapter(const qv_gpu::In
     auto adapters = instance.adapters(qv_gpu::BackEnds::Primary);
     if (adapters.empty()) adapters = instance.adapters(qv_gpu::BackEnds::OpenGl);
     std::vector<qv_display::AdapterDesc> descriptions;
-    for (const auto& adapter : adapters) descriptions.push_back(gpu_choice::describe(adapter, adapter.can_present_to(surface)));
+    for (const auto& adapter : adapters)
+        descriptions.push_back(gpu_choice::describe(adapter, adapter.can_present_to(surface)));
     for (const auto& line : qv_display::listing(descriptions)) print_and_log(line);
 
     const auto selection = qv_display::select(descriptions, request_.adapter);

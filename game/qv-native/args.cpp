@@ -183,7 +183,9 @@ qv_sandbox::Options Args::options() const {
 
 qv_sandbox::Options Args::race_in_window() const {
     qv_sandbox::Options race = options();
-    if (level || ai) return race;
+    if (asks_for_a_race()) return race;
+    constexpr std::uint64_t middle_of_the_field = 5;
+    race.slot = slot.value_or(middle_of_the_field);
     race.ai = qv_sandbox::AiOptions{.count = std::numeric_limits<std::uint64_t>::max(), .autopilot = false};
     race.race_logic = true;
     return race;

@@ -197,13 +197,18 @@ void NativeAudio::write_capture() const {
 
 void NativeAudio::print_report() const {
     for (const std::string& line : output_.report()) fmt::print("{}\n", line);
-    const auto& plays = game_.plays();
-    const auto stand_ins = plays.find("powerplay_cue_stand_in");
-    fmt::print("audio: director {} updates, cues {}, powerplay cues without a recording {}\n", game_.ticks(), plays,
-               stand_ins == plays.end() ? 0 : stand_ins->second);
-    for (const auto& [cue, count] : game_.music().starts())
-        fmt::print("audio: music {} started {}\n", qv_audio::music_cue::name_of(cue), count);
+    for (const std::string& line : played(game_)) fmt::print("{}\n", line);
     std::fflush(stdout);
+}
+
+std::vector<std::string> played(const GameAudio& game) {
+    const auto stand_ins = game.plays().find("powerplay_cue_stand_in");
+    std::vector<std::string> lines = {
+        fmt::format("audio: director {} updates, cues {}, powerplay cues without a recording {}", game.ticks(),
+                    game.plays(), stand_ins == game.plays().end() ? 0 : stand_ins->second)};
+    for (const auto& [cue, count] : game.music().starts())
+        lines.push_back(fmt::format("audio: music {} started {}", qv_audio::music_cue::name_of(cue), count));
+    return lines;
 }
 
 std::expected<void, std::string> self_test(Request request, float seconds) {

@@ -44,6 +44,9 @@ struct Assembled {
 };
 Assembled assemble(Request request, const qv_sound::OutputConfig& output);
 
+// For people: how often each sound has been played.
+std::vector<std::string> played(const qv_audio::GameAudio& game);
+
 // With QV_AUDIO_CAPTURE, "out/race.wav", it also keeps what it played, and writes it down there at its end, with lists
 // of what happened and how long it took beside it.
 class NativeAudio {

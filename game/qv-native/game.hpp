@@ -44,6 +44,7 @@ public:
     void open_sound(const std::filesystem::path& game_folder, const qv_sandbox::Options& race,
                     const sandbox::Args& args);
 
+    qv_sandbox::Session& session() { return session_; }
     const qv_visual::LoadStats& load_stats() const { return visual_.stats(); }
 
 private:
@@ -51,11 +52,7 @@ private:
 
     const qv_gpu::Device& device_;
     qv_sandbox::Files files_;  // the picture reads from them as long as the race runs
-
-public:
-    qv_sandbox::Session session;
-
-private:
+    qv_sandbox::Session session_;
     qv_visual::Visual visual_;
     qv_sandbox::RaceEffects effects_;
     std::optional<qv_sandbox::PowerplayLayer> powerplays_;

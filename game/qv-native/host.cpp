@@ -25,7 +25,7 @@ void Host::update(std::uint32_t ticks) {
         .steer = player.steer, .throttle = player.throttle, .brake = player.brake, .handbrake = player.handbrake};
     const qv_sandbox::Buttons buttons{.rewind = player.rewind, .respawn = player.respawn};
 
-    qv_sandbox::Session& session = game_->session;
+    qv_sandbox::Session& session = game_->session();
     session.camera_button(player.next_camera);
     for (; ticks > 0; --ticks) {
         game_->tick(extras_.script ? extras_.script->at(session.sim.ticks()) : driving, buttons);
@@ -37,9 +37,9 @@ void Host::tell_input(const Controls& controls) {
     const auto now = std::chrono::steady_clock::now();
     if (now - told_input_at_ < std::chrono::seconds(1)) return;
     told_input_at_ = now;
-    const qv_sandbox::TickReport& tick = *game_->session.last_tick();
+    const qv_sandbox::TickReport& tick = *game_->session().last_tick();
     std::puts(input_line(input_.pads(), controls, tick.car.mph, heading_degrees(tick.orientation)).c_str());
-    if (const auto hud = game_->session.sim.hud()) std::puts(hud->line().c_str());
+    if (const auto hud = game_->session().sim.hud()) std::puts(hud->line().c_str());
     std::fflush(stdout);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <set>
 #include <vector>
 
 #include "qv-engine/input.hpp"
@@ -40,18 +41,22 @@ public:
     // The keyboard joins the race with nothing held down.
     void race_started();
 
-    // The controls of the first device: a gamepad goes before the keyboard.
-    Controls poll() const;
+    // The controls of the first device: a gamepad goes before the keyboard. A key that was only tapped since the last
+    // call counts as held this once.
+    Controls poll();
 
     // Every device, the first one first, as what its bindings make of it.
     std::vector<qv_engine::Pad> pads() const;
 
 private:
     void catch_up(MenuInput& menu);
+    void hold(const qv_settings::RawEvent& event);
 
     pads::PadRouter router_;
     std::unique_ptr<qv_gamepad::Gamepads> gamepads_;  // may be null
     qv_settings::PadTracker keys_;                    // held in a race
+    std::set<qv_settings::RawKey> new_keys_;          // pressed since the last poll
+    std::vector<qv_settings::RawEvent> taps_;         // releases of `new_keys_`, which wait for that poll
     bool keyboard_joined_ = false;
     bool menu_was_open_ = false;                   // at the last pump
     std::vector<qv_settings::PadInfo> told_pads_;  // what the menu was last given

@@ -85,6 +85,7 @@ std::expected<Ai, std::string> Ai::create(const Archives& archives, const AiOpti
                            .pilot = Pilot(options.skill, script),
                            .race = {.laps = laps},
                            .slot = place});
+        ai.cars.back().car.sim().influence.human = false;
     }
     if (options.autopilot) ai.autopilot.emplace(options.skill);
     ai.note_racers(track, {});

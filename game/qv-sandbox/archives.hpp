@@ -15,11 +15,11 @@ using qv_assets::ark::ArkSource;
 
 // The opened archives of one race, as its loaders look through them. They must outlive the load, not the race.
 struct Archives {
-    const ArkSource* resident;        // what all levels share: cars, menus, tuning
-    const ArkSource* level;           // the level's own files
-    const ArkSource* static_sectors;  // the models of its sectors
-    const ArkSource* stream_sectors;  // their buffers and textures
-    std::vector<const ArkSource*> powerplays = {};
+    const ArkSource* resident;                      // what all levels share: cars, menus, tuning
+    const ArkSource* level;                         // the level's own files
+    const ArkSource* static_sectors;                // the models of its sectors
+    const ArkSource* stream_sectors;                // their buffers and textures
+    std::vector<const ArkSource*> powerplays = {};  // their models and timelines; the first that has a file counts
 };
 
 namespace archives {

@@ -11,11 +11,11 @@ namespace qv_sandbox::audio {
 using qv_audio::Feed;
 using qv_audio::ImpactKind;
 using qv_audio::Surface;
+using qv_vehicle::mph_per_mps;
 
 namespace {
 
 constexpr float tick_time = qv_physics::World::dt;
-constexpr float mph_per_mps = 2.2374146f;
 constexpr float mps_per_mph = 0.44704f;
 
 std::vector<qv_audio::SwooshBox> swoosh_boxes(const ArkSource& resident, std::string_view level) {
@@ -51,8 +51,8 @@ qv_audio::TyreSide side_of(const qv_audio::tyre::Rec& front, const qv_audio::tyr
 
 }  // namespace
 
-Feeder::Feeder(const ArkSource& resident, std::string_view car, std::string_view level)
-    : murel_(murel_file(resident, car)), swooshes_(swoosh_boxes(resident, level)) {
+Feeder::Feeder(const ArkSource& resident, std::string_view car, std::string_view level, bool second_bank)
+    : murel_(murel_file(resident, car, second_bank)), swooshes_(swoosh_boxes(resident, level)) {
     EngineSettings engine = engine_settings(resident, car);
     if (auto table = qv_audio::GearTable::from_settings(engine.settings)) engine_.table = std::move(*table);
     tuning_ = qv_audio::Tuning::from_settings(engine.settings);
@@ -73,41 +73,14 @@ std::optional<std::string> Feeder::engine_bank() const {
 
 std::optional<Feed> Feeder::feed(const Session& session, std::span<const AudioCue> cues) {
     if (!session.last_tick()) return std::nullopt;
-    const TickReport& report = *session.last_tick();
-    const Sim& sim = session.sim;
     Feed feed;
     feel_impacts(session, feed);
-    meet_cars(sim, feed);
-
-    const float mph = report.car.mph, forward_mph = report.car.forward_mph;
-    engine_.update(mph, report.controls.throttle, tick_time);
-    feed.rpm = engine_.rpm;
-    feed.load = engine_.load;
-    feed.speed_mph = mph;
-    const float sideways = std::sqrt(std::max(mph * mph - forward_mph * forward_mph, 0.0f));
-    feed.slide = std::clamp((sideways - 3) / 20, 0.0f, 1.0f);
-    feed.car_position = report.origin;
-    feed.throttle = report.controls.throttle;
-    feed.brake = report.controls.brake;
-    feed.steering = report.controls.steer;
-    feed.reversing = forward_mph < -1;
-    feed.wheels_down = static_cast<std::uint8_t>(report.car.grounded_wheels);
-    read_wheels(sim, feed);
+    meet_cars(session.sim, feed);
+    read_car(*session.last_tick(), feed);
+    read_wheels(session.sim, feed);
     follow_camera(session, feed);
-
-    const Hud hud = sim.hud().value_or(Hud{});
-    if (hud.countdown) feed.countdown = static_cast<std::uint8_t>(*hud.countdown);
-    feed.race_running = sim.race && sim.race->phase == Race::Phase::Running;
-    feed.finished = hud.finished;
-    feed.lap = hud.lap;
-    feed.laps = hud.laps;
-    feed.place = hud.place;
-    if (sim.race && sim.track) {
-        const float laps = sim.race->score(*sim.track) / sim.track->length();
-        feed.lap_progress = std::clamp(laps - static_cast<float>(sim.race->laps_done), 0.0f, 1.0f);
-    }
-
-    feed.event_cues = swooshes_.update(feed.car_position, mph * mps_per_mph);
+    read_race(session.sim, feed);
+    feed.event_cues = swooshes_.update(feed.car_position, feed.speed_mph * mps_per_mph);
     for (const AudioCue& cue : cues)
         feed.cues.push_back({qv_audio::feed::name_id(cue.sound), cue.position, {cue.inner_radius, cue.outer_radius}});
     return feed;
@@ -181,6 +154,22 @@ void Feeder::meet_cars(const Sim& sim, Feed& feed) {
     }
 }
 
+void Feeder::read_car(const TickReport& report, Feed& feed) {
+    const float mph = report.car.mph, forward_mph = report.car.forward_mph;
+    engine_.update(mph, report.controls.throttle, tick_time);
+    feed.rpm = engine_.rpm;
+    feed.load = engine_.load;
+    feed.speed_mph = mph;
+    const float sideways = std::sqrt(std::max(mph * mph - forward_mph * forward_mph, 0.0f));
+    feed.slide = std::clamp((sideways - 3) / 20, 0.0f, 1.0f);
+    feed.car_position = report.origin;
+    feed.throttle = report.controls.throttle;
+    feed.brake = report.controls.brake;
+    feed.steering = report.controls.steer;
+    feed.reversing = forward_mph < -1;
+    feed.wheels_down = static_cast<std::uint8_t>(report.car.grounded_wheels);
+}
+
 void Feeder::read_wheels(const Sim& sim, Feed& feed) {
     constexpr float greatest_speed = 150;  // mph, of the car, as far as tyres tell it
     const qv_vehicle::VehicleSim& car = sim.car.sim();
@@ -218,6 +207,19 @@ void Feeder::follow_camera(const Session& session, Feed& feed) {
                    .velocity = length(velocity) < fastest ? velocity : V3{}};
     feed.camera_kind = static_cast<std::uint8_t>(session.chase().kind());
     camera_position_ = camera.position;
+}
+
+void Feeder::read_race(const Sim& sim, Feed& feed) {
+    const Hud hud = sim.hud().value_or(Hud{});
+    if (hud.countdown) feed.countdown = static_cast<std::uint8_t>(*hud.countdown);
+    feed.race_running = sim.race && sim.race->phase == Race::Phase::Running;
+    feed.finished = hud.finished;
+    feed.lap = hud.lap;
+    feed.laps = hud.laps;
+    feed.place = hud.place;
+    if (!sim.race || !sim.track) return;
+    const float laps = sim.race->score(*sim.track) / sim.track->length();
+    feed.lap_progress = std::clamp(laps - static_cast<float>(sim.race->laps_done), 0.0f, 1.0f);
 }
 
 }  // namespace qv_sandbox::audio

@@ -22,8 +22,8 @@ namespace qv_sandbox::audio {
 // Tells the sound what happens in a race. One lives for each race.
 class Feeder {
 public:
-    // The archive is not needed afterwards. What it lacks is left out.
-    Feeder(const ArkSource& resident, std::string_view car, std::string_view level);
+    // The archive is not needed afterwards. What it lacks is left out. Some cars have a second engine bank.
+    Feeder(const ArkSource& resident, std::string_view car, std::string_view level, bool second_bank = false);
 
     // Once after each tick. Nothing before the first.
     std::optional<qv_audio::Feed> feed(const Session& session, std::span<const AudioCue> cues = {});
@@ -37,8 +37,10 @@ public:
 private:
     void feel_impacts(const Session& session, qv_audio::Feed& feed);
     void meet_cars(const Sim& sim, qv_audio::Feed& feed);
+    void read_car(const TickReport& report, qv_audio::Feed& feed);
     void read_wheels(const Sim& sim, qv_audio::Feed& feed);
     void follow_camera(const Session& session, qv_audio::Feed& feed);
+    static void read_race(const Sim& sim, qv_audio::Feed& feed);
 
     qv_audio::EngineModel engine_;
     qv_audio::Tuning tuning_;

@@ -96,7 +96,7 @@ Fx::Fx(std::vector<Params> classes, const V3& light)
 
 void Fx::tick(const Sim& sim, const TickReport& report) {
     smoke(sim, report);
-    spark(sim);
+    if (!report.respawned && !report.rewinding) spark(sim);  // it was put elsewhere, and has hit nothing
     if (demo_) spark_behind(report);
     previous_velocity_ = sim.level.world.body(sim.car.body()).linear_velocity;
     system_.step();

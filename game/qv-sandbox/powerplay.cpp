@@ -77,7 +77,13 @@ V3 PowerplayLayer::focus() const {
 }
 
 void PowerplayLayer::trigger() {
-    if (!std::exchange(triggered_, true)) powerplays_.runner.start(current_);
+    if (std::exchange(triggered_, true)) return;
+    const auto instance = powerplays_.runner.start(current_);
+    // Its triggers must know, or the next car would let it play once more at the same time.
+    for (std::size_t trigger = 0; trigger < library().triggers.size(); ++trigger) {
+        if (library().definition_of[trigger] == current_)
+            powerplays_.decider.started({0, trigger, current_}, *instance);
+    }
 }
 
 std::expected<void, std::string> PowerplayLayer::enable_race(const Archives& archives, std::size_t difficulty,

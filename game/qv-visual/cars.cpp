@@ -35,21 +35,63 @@ std::vector<V4> deform_points_of(std::span<const qv_assets::deform::Point> words
     return points;
 }
 
-// What the switches say of the player's livery.
-struct PlayerLivery {
-    std::int32_t number;
-    std::uint32_t stage;  // that every achievement has reached
-
-    static PlayerLivery from_env(std::int32_t number) {
-        return {qv_base::parse_i32(qv_system::environment("QV_NUMBER").value_or("")).value_or(number),
-                qv_base::parse_u32(qv_system::environment("QV_LIVERY_STAGES").value_or("")).value_or(0)};
-    }
-};
-
 void write_picture(const std::string& path, const qv_world::Image& image) {
     std::ignore =
         qv_base::write_file(qv_base::path_from_utf8(path), qv_base::encode_png(image.width, image.height, image.rgba));
 }
+
+// Gives each car of a race its colours, its livery and its number.
+class PaintShop {
+public:
+    PaintShop(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const Cars::Request& request)
+        : device_(device), archives_(archives), request_(request) {
+        if (!switches::is_set("QV_NO_LIVERY")) {
+            painter_ = qv_world::LiveryPainter::create(*archives.resident, request.model);
+        }
+        if (!request.rig) return;
+        surface_ = qv_world::rig::surface_colours(archives);
+        if (!request.reflection) plain_reflection_ = car_look::plain_reflection(device, *request.rig);
+    }
+
+    // The player's car has place 0.
+    void paint(Scene& body, std::size_t place) const {
+        if (painter_) {
+            const qv_world::Image livery =
+                place == 0 ? players_livery() : livery_of(static_cast<std::int32_t>(place) + 1, 0);
+            car_look::set_livery(device_, body, livery, place == 0 ? 0 : 1);  // the others are seldom seen from near
+        }
+        if (!request_.rig) return;
+        auto colours = qv_world::rig::palette(archives_, request_.model, place);
+        if (!colours) colours = qv_world::rig::palette(archives_, request_.model);
+        const qv_world::EnvMap* place_around = request_.reflection;
+        car_look::set_constants(body, *request_.rig, {colours, surface_},
+                                place_around ? request_.rig->reflection.contributions.w : 1);
+        car_look::set_reflection(body, place_around ? place_around->view() : plain_reflection_.create_view({}));
+        car_look::set_reflection_axes(body, qv_world::envmap::plain_axes);
+    }
+
+private:
+    // `stage` is the one that every achievement has reached.
+    qv_world::Image livery_of(std::int32_t number, std::uint32_t stage) const {
+        return painter_->compose(number, [stage](std::string_view) { return stage; });
+    }
+
+    qv_world::Image players_livery() const {
+        const std::string number = qv_system::environment("QV_NUMBER").value_or("");
+        const std::string stage = qv_system::environment("QV_LIVERY_STAGES").value_or("");
+        qv_world::Image livery =
+            livery_of(qv_base::parse_i32(number).value_or(request_.number), qv_base::parse_u32(stage).value_or(0));
+        if (const auto path = qv_system::environment("QV_LIVERY_DUMP")) write_picture(*path, livery);
+        return livery;
+    }
+
+    const qv_gpu::Device& device_;
+    const qv_scene::RaceArchives& archives_;
+    const Cars::Request& request_;
+    std::optional<qv_world::LiveryPainter> painter_;  // none: the cars keep the textures of their model
+    std::optional<qv_world::SurfaceColours> surface_;
+    qv_gpu::Texture plain_reflection_;  // without a picture of the place
+};
 
 }  // namespace
 
@@ -108,39 +150,13 @@ void Cars::load_body(const qv_gpu::Device& device, const qv_scene::RaceArchives&
 }
 
 void Cars::add_cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const Request& request) {
-    const auto painter = switches::is_set("QV_NO_LIVERY")
-                             ? std::nullopt
-                             : qv_world::LiveryPainter::create(*archives.resident, request.model);
+    const PaintShop paint_shop(device, archives, request);
     const qv_world::Rig* rig = request.rig;
-    const auto surface = rig ? qv_world::rig::surface_colours(archives) : std::nullopt;
-    const qv_gpu::Texture plain =
-        rig && !request.reflection ? car_look::plain_reflection(device, *rig) : qv_gpu::Texture();
-
-    const auto paint = [&](Scene& body, std::size_t place) {
-        const bool is_player = place == 0;
-        if (painter) {
-            const auto player = PlayerLivery::from_env(request.number);
-            const auto livery = painter->compose(is_player ? player.number : static_cast<std::int32_t>(place) + 1,
-                                                 [&](std::string_view) { return is_player ? player.stage : 0; });
-            const auto dump = qv_system::environment("QV_LIVERY_DUMP");
-            if (dump && is_player) write_picture(*dump, livery);
-            // The others are seldom seen from so near.
-            car_look::set_livery(device, body, livery, is_player ? 0 : 1);
-        }
-        if (!rig) return;
-        auto colours = qv_world::rig::palette(archives, request.model, place);
-        if (!colours) colours = qv_world::rig::palette(archives, request.model);
-        car_look::set_constants(body, *rig, {colours, surface},
-                                request.reflection ? rig->reflection.contributions.w : 1);
-        car_look::set_reflection(body, request.reflection ? request.reflection->view() : plain.create_view({}));
-        car_look::set_reflection_axes(body, qv_world::envmap::plain_axes);
-    };
-
     for (std::size_t place = 0; place < request.count; ++place) {
         Car& car = cars_.emplace_back();
         if (body_) {
             car.body = Scene::twin_of(*body_);
-            paint(*car.body, place);
+            paint_shop.paint(*car.body, place);
             car.body->finish();
         }
         for (std::size_t number = 0; number < wheel_centres_.size(); ++number) {

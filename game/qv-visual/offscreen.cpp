@@ -55,6 +55,8 @@ public:
         }
         powerplays_ = std::move(*layer);
         powerplay_models_ = &visual_.show_powerplays(archives, race, *powerplays_, session_.sim.rest);
+        const std::size_t missing = powerplay_models_->missing().size();
+        if (missing > 0) fmt::print(stderr, "{} models of the power play are missing\n", missing);
         return {};
     }
 

@@ -23,7 +23,7 @@ constexpr std::string_view screen_colours[] = {"Lighting/sun", "Lighting/sun/dif
 constexpr float screen_gamma = 2.2f;
 
 // Of the compared depths, for each shadow cascade.
-constexpr std::array<float, qv_scene::cascade_count> shadow_bias = {0.0002f, 0.0002f, 0.0002f};
+constexpr std::array<float, qv_scene::cascade_count> shadow_bias = {0, 0.00003f, 0.0001f};
 constexpr float shortest_fadeout = 0.001f;  // m; shaders divide by it
 
 // How the haze reaches the lighting shader: what is left of a colour after a metre, the haze's own colours towards the

@@ -81,7 +81,7 @@ std::expected<Clip, std::string> FsbFile::clip(std::size_t index) {
     if (index >= samples().size()) return std::unexpected("sample index out of range");
     const FsbSample& sample = samples()[index];
     const auto bytes = read(bank_.position(index), sample.compressed_size);
-    if (!bytes) return std::unexpected(bytes.error());
+    if (!bytes) return std::unexpected(fmt::format("{}: {}", sample.name, bytes.error()));
     const bool loops = (sample.mode & FsbSample::loops) != 0;
     auto decoded = decode::decode_mpeg(*bytes, loops);
     if (!decoded) return std::unexpected(fmt::format("{}: {}", sample.name, debug(decoded.error())));

@@ -38,6 +38,13 @@ std::vector<std::string> EventBank::projects() const {
     return names;
 }
 
+std::vector<std::string> EventBank::event_paths() const {
+    std::vector<std::string> paths;
+    for (const qv_audio_formats::Fev& project : catalog_.projects)
+        for (const std::string& path : project.event_paths()) paths.push_back(project.name + "/" + path);
+    return paths;
+}
+
 std::optional<VoiceLaw> EventBank::voice_law(std::string_view path) {
     const auto found = plan(path);
     return found ? std::optional(found->law) : std::nullopt;

@@ -31,7 +31,8 @@ public:
     // Decodes all sounds of a project now, so that no race has to wait for them.
     void decode_ahead(std::string_view project);
 
-    std::vector<std::string> projects() const;  // names
+    std::vector<std::string> projects() const;     // names
+    std::vector<std::string> event_paths() const;  // of all events
     bool has_event(std::string_view path) { return plan(path) != nullptr; }
     std::optional<VoiceLaw> voice_law(std::string_view path);
 

@@ -3,25 +3,21 @@
 #include <cstdint>
 
 #include "qv-audio/clip.hpp"
+#include "qv-math/xorshift.hpp"
 
 // Sounds that are computed. They stand in for recordings that the game's folder lacks. The same arguments give the same
 // samples; sample rates are in Hz.
 namespace qv_audio::synth {
 
-// Hiss, from an xorshift generator. A seed of 0 counts as 1.
+// Hiss. A seed of 0 counts as 1.
 class Noise {
 public:
-    explicit Noise(std::uint32_t seed) : state_(seed == 0 ? 1 : seed) {}
+    explicit Noise(std::uint32_t seed) : random_{seed == 0 ? 1 : seed} {}
 
-    float next() {  // -1 to less than 1
-        state_ ^= state_ << 13;
-        state_ ^= state_ >> 17;
-        state_ ^= state_ << 5;
-        return static_cast<float>(state_) * 0x1p-31f - 1;
-    }
+    float next() { return static_cast<float>(random_.next_bits()) * 0x1p-31f - 1; }  // -1 to less than 1
 
 private:
-    std::uint32_t state_;
+    qv_math::Xorshift random_;
 };
 
 // These loop.

@@ -136,8 +136,8 @@ Class embers() {
 void add_particles(Game& game) {
     constexpr std::uint32_t for_cars = 2, for_powerplays = 3;
     constexpr std::uint32_t spin = 2, slide = 3;
-    const Smoke sliding = {"SMOKE_SLIDE", 120, 1.6f, 0.75f, 4.5f, 0.9f, 0.2f};
-    const Smoke spinning = {"SMOKE_SPIN", 90, 1.3f, 0.65f, 4, 1.2f, 0.18f};
+    const Smoke sliding = {"SMOKE_SLIDE", 70, 1.4f, 0.85f, 3.8f, 0.9f, 0.3f};
+    const Smoke spinning = {"SMOKE_SPIN", 50, 1.2f, 0.75f, 3.5f, 1.2f, 0.26f};
     game.archives[resident_archive].push_back(
         {"particles/cars.particles",
          file(for_cars, {tyre_smoke(sliding, slide, 0.06f, 0.3f), tyre_smoke(spinning, spin, 0.2f, 0.7f),

@@ -152,11 +152,12 @@ AnimatedModel animated_tank() {
 
 // ---- What happens when
 
-// The middle of the road beside the place where the tank bursts, seen from the tank.
+// Where the tank bursts, and the middle of the road beside that; both from where it stood.
+Point burst_place() {
+    return tipped({0, GasTank::height, 0}, fall().angles.back());
+}
 Point burst_on_road() {
-    const Point burst = tipped({0, GasTank::height, 0}, fall().angles.back());
-    const RoadNode road = road_at(1385 + length(burst));
-    return road.position - gas_tank().foot;
+    return road_at(GasTank::along_lap + length(burst_place())).position - gas_tank().foot;
 }
 
 constexpr Point danger = {14, 6, 12};  // to each side of that
@@ -168,14 +169,14 @@ powerplay::Timeline timeline() {
                                  .type = 0,
                                  .start = impact,
                                  .end = impact + time,
-                                 .position = tipped({0, GasTank::height, 0}, fall().angles.back())};
+                                 .position = burst_place()};
     };
     const auto& [x, y, z] = danger;
     const XmlElement half_extents("HalfExtents", {{"X", xml::number(x)}, {"Y", xml::number(y)}, {"Z", xml::number(z)}});
     return {.id = tank,
             .seconds = end + 1,
             .effects = {{.name = "begin",
-                         .type = 0,
+                         .type = 2,
                          .start = 0,
                          .end = end,
                          .more = {powerplay::event("HidePreTimelineModels", {{"Model0", "standing_tank"}})}},
@@ -191,7 +192,7 @@ powerplay::Timeline timeline() {
                          .type = 8,
                          .start = impact,
                          .end = impact + 0.5f,
-                         .position = tipped({0, GasTank::height, 0}, fall().angles.back()),
+                         .position = burst_place(),
                          .more = {XmlElement("Audio", {{"sound_name", "PowerPlays/Explosions/GAS_TANK"},
                                                        {"inner_radius", "40"},
                                                        {"outer_radius", "400"}})}},
@@ -199,7 +200,7 @@ powerplay::Timeline timeline() {
                         burst("embers", 0.2f),
                         burst("black_smoke", end + 1 - impact),
                         {.name = "end",
-                         .type = 0,
+                         .type = 2,
                          .start = end,
                          .end = end + 1,
                          .more = {powerplay::event("ShowPostTimelineModels", {{"Model0", "fallen_tank"}})}},
@@ -208,12 +209,12 @@ powerplay::Timeline timeline() {
 
 // Cars that come along the straight in front of it.
 EventBox trigger_box() {
-    return {"gas_tank_trigger", road_at(1320).position, {65, 8, 14}};
+    return {"gas_tank_trigger", road_at(GasTank::along_lap - 65).position, {65, 8, 14}};
 }
 
 Bytes bodies() {
     // It comes from below, so that it lifts the cars.
-    const Point below_tank = gas_tank().foot + tipped({0, GasTank::height, 0}, fall().angles.back()) - Point{0, 15, 0};
+    const Point below_tank = gas_tank().foot + burst_place() - Point{0, 15, 0};
     // The third part of a blast's name is what the timeline calls it.
     const Blast blast = {
         .box = {"area,gas_tank,blast", below_tank, {35, 25, 42}}, .center_impulse = 50000, .boundary_impulse = 8000};

@@ -177,7 +177,7 @@ void add_driver_engine(Game& game, const std::string& name, std::uint32_t number
     const std::size_t samples = loop_length(1.4f);
     const auto cycles = static_cast<std::uint32_t>(std::lround(rpm / 120 * static_cast<float>(samples) / rate));
     Sound sound{.name = name, .samples = loop_of(cycle.exhaust, cycles, samples, number), .loops = true};
-    set_peak(sound.samples, 0.4f);
+    set_peak(sound.samples, 0.2f);  // there are seven of them on the grid
 
     const SoundEvent event = {.name = name,
                               .layers = {{.parameter = {}, .sounds = {{.choice = 0, .loops = true}}}},

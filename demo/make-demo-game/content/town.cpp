@@ -79,8 +79,8 @@ const Stand& grandstand() {
 }
 
 const GasTank& gas_tank() {
-    constexpr float distance = 1385, from_road = 28.5f;  // m
-    static const GasTank tank = {beside_road(distance, from_road), road_at(distance).heading};
+    constexpr float from_road = 28.5f;  // m
+    static const GasTank tank = {beside_road(GasTank::along_lap, from_road), road_at(GasTank::along_lap).heading};
     return tank;
 }
 

@@ -52,6 +52,7 @@ struct GasTank {
     Point foot;
     float heading;  // in which it falls
 
+    static constexpr float along_lap = 1385;   // m
     static constexpr float half_width = 2.2f;  // m, between the legs
     static constexpr float height = 15;        // m, of the tank's middle
     static constexpr float radius = 3.4f;      // m

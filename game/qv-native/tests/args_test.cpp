@@ -82,6 +82,17 @@ TEST(Args, MakeARace) {
     EXPECT_EQ(args_of({"--camera", "Bumper"}).options().camera, qv_sandbox::DrivingCamera::Chase);
 }
 
+TEST(Args, RaceAgainstAFullGridUnlessARaceIsNamed) {
+    const auto race = args_of({"--laps", "2"}).race_in_window();
+    ASSERT_TRUE(race.ai);
+    EXPECT_GT(race.ai->count, 7u);
+    EXPECT_FALSE(race.ai->autopilot);
+    EXPECT_EQ(race.laps, 2u);
+    for (const std::vector<std::string>& named : {std::vector<std::string>{"--level", "docks"}, {"--ai", "3"}}) {
+        EXPECT_EQ(args_of(named).race_in_window(), args_of(named).options());
+    }
+}
+
 TEST(Args, ReadMenuKeys) {
     using enum qv_settings::Key;
     EXPECT_EQ(menu_key_list("up,,down,"), (std::vector{Up, Down}));

@@ -77,8 +77,10 @@ TEST_F(Headless, TracesTheCamera) {
 }
 
 TEST_F(Headless, PlaysAMadeUpRaceAndKeepsItsSound) {
-    const auto result = run("--audio-test 2.2 --audio-limiter --music-track 1",
-                            "SDL_AUDIODRIVER=dummy QV_AUDIO_CAPTURE=" + file("take.wav"));
+    std::ofstream(file("settings.ini")) << "[audio]\nlimiter = true\n";
+    const auto result =
+        run("--audio-test 2.2 --music-track 1",
+            "SDL_AUDIODRIVER=dummy QV_CONFIG=" + file("settings.ini") + " QV_AUDIO_CAPTURE=" + file("take.wav"));
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_THAT(result.output,
                 HasSubstr("limiter: on (ceiling 0.9, look-ahead 2 ms, release 120 ms, DC high-pass true)"));

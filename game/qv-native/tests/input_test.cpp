@@ -1,6 +1,9 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "qv-gamepad/scripted.hpp"
+#include "qv-native/input_line.hpp"
 #include "qv-native/input_routing.hpp"
 #include "qv-settings/screen.hpp"
 
@@ -53,6 +56,15 @@ TEST_F(InputRoutingTest, TheKeyboardDrives) {
     EXPECT_EQ(routing_.poll(), (Controls{.steer = -1, .throttle = 1, .next_camera = true}));
 }
 
+TEST_F(InputRoutingTest, ATapBetweenTwoFramesCountsOnce) {
+    routing_.race_started();
+    for (const bool pressed : {true, false}) routing_.key(Key::KeyC, pressed, nullptr);
+    EXPECT_TRUE(routing_.poll().next_camera);
+    EXPECT_FALSE(routing_.poll().next_camera);
+    for (const bool pressed : {true, false, true}) routing_.key(Key::KeyW, pressed, nullptr);
+    for (int frame = 0; frame < 3; ++frame) EXPECT_EQ(routing_.poll().throttle, 1);
+}
+
 TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
     routing_.race_started();
     routing_.key(Key::KeyW, true, nullptr);
@@ -60,6 +72,24 @@ TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
     routing_.key(Key::KeyW, false, &menu);  // released where no race hears it
     routing_.race_started();
     EXPECT_EQ(routing_.poll(), Controls{});
+}
+
+TEST_F(InputRoutingTest, TellsWhatTheDevicesDo) {
+    EXPECT_EQ(input_line(routing_.pads(), {}, 0, 0),
+              "pads 0 (keyboard included) | stick +0.00 +0.00 | triggers L 0.00 R 0.00 | steer +0.00 throttle 0.00 brake "
+              "0.00 | 0.0 mph heading 0.0 deg");
+    routing_.race_started();
+    routing_.key(Key::KeyA, true, nullptr);
+    routing_.key(Key::KeyS, true, nullptr);
+    gamepads_->connect({.name = "Pad", .id = 7});
+    gamepads_->send({.kind = EventKind::AxisValue, .pad = 7, .control = Control::LeftStickY, .value = 0.5f});
+    routing_.pump(nullptr);
+    const auto pads = routing_.pads();
+    EXPECT_EQ(pads, (std::vector<qv_engine::Pad>{{.ly = 0.5f}, {.lx = -1, .lt = 1}}));
+    const float east = heading_degrees({0, std::sqrt(0.5f), 0, std::sqrt(0.5f)});
+    EXPECT_EQ(input_line(pads, {.steer = 0.25f, .throttle = 1}, 61.04f, east),
+              "pads 2 (keyboard included) | stick +0.00 +0.50 | triggers L 0.00 R 0.00 | steer +0.25 throttle 1.00 brake "
+              "0.00 | 61.0 mph heading 90.0 deg");
 }
 
 TEST_F(InputRoutingTest, LettingGoOfOneKeyLeavesTheOther) {

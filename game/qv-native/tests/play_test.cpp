@@ -1,8 +1,10 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <functional>
+#include <set>
 
 #include "qv-base/fatal.hpp"
 #include "qv-base/testing/program.hpp"
@@ -69,6 +71,7 @@ protected:
         ASSERT_TRUE(screen_.runs());
         setenv("DISPLAY", screen_.display().c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
+        setenv("SDL_AUDIODRIVER", "dummy", 1);
     }
 
     // Plays so many frames, and tells how it ended.
@@ -97,8 +100,6 @@ protected:
     }
 
     static inline std::string game;
-
-private:
     qv_window::VirtualScreen screen_;
 };
 
@@ -108,8 +109,21 @@ TEST_F(Play, TheKeysDriveTheCar) {
     });
     EXPECT_EQ(end.status, 0) << end.errors;
     EXPECT_THAT(end.output, HasSubstr("level loaded in "));
+    EXPECT_THAT(end.output, HasSubstr("engine: Murel bank audio/murel/_outputfiles/musclecar_12.murel"));
     EXPECT_THAT(end.output, ContainsRegex("throttle 1.00 brake 0.00 \\| [1-9][0-9.]* mph"));
     EXPECT_EQ(end.errors, "");
+}
+
+TEST_F(Play, TheWindowShowsTheRace) {
+    std::vector<std::uint32_t> shown;
+    const End end = play({}, 20, [&](App&, int frame) {
+        if (frame == 20) shown = screen_.pixels();
+    });
+    EXPECT_EQ(end.status, 0);
+    const std::size_t lit = shown.size() - static_cast<std::size_t>(std::ranges::count(shown, 0u));
+    EXPECT_GT(lit, 320 * 180 * 0.9);  // nearly all of the window
+    EXPECT_LE(lit, 320 * 180);
+    EXPECT_GT(std::set(shown.begin(), shown.end()).size(), 1000u);  // colours
 }
 
 TEST_F(Play, TheRaceGoesOnWhileTheWindowChanges) {

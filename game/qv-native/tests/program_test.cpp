@@ -15,7 +15,7 @@
 namespace {
 
 qv_base::ProgramRun run(const std::string& environment, const std::string& arguments) {
-    return qv_base::run_program("env -u DISPLAY -u WAYLAND_DISPLAY QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " +
+    return qv_base::run_program("env -u DISPLAY -u WAYLAND_DISPLAY -u QV_GAME_DIR QV_LOG=0 QV_CONFIG=/nowhere/settings.ini " +
                                 environment + " " QV_NATIVE_PROGRAM " " + arguments);
 }
 
@@ -60,7 +60,11 @@ TEST(Program, EveryRunLeavesALogOfItsOwn) {
 TEST(Program, ShowsFramesInItsWindow) {
     const qv_window::VirtualScreen screen;
     ASSERT_TRUE(screen.runs());
-    const auto result = run("QV_FRAMES=13 DISPLAY=" + screen.display(), "missing.ark --display-rate=original");
+    const std::string game = testing::TempDir() + "shown-" + std::to_string(getpid());
+    ASSERT_EQ(qv_base::run_program(MAKE_DEMO_GAME " " + game).status, 0);
+    const auto result = run("QV_FRAMES=13 DISPLAY=" + screen.display() + " QV_GAME_DIR=" + game,
+                            "missing.ark --display-rate=original");
+    std::filesystem::remove_all(game);
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_TRUE(result.errors.starts_with("missing.ark: ")) << result.errors;  // and the window opens all the same
     for (const auto* part :
@@ -68,8 +72,9 @@ TEST(Program, ShowsFramesInItsWindow) {
           "GPU initialisé : ", "13 frames; "}) {
         EXPECT_TRUE(result.output.contains(part)) << part << "\n" << result.output;
     }
-    const auto refused = run("DISPLAY=" + screen.display(), "--adapter=nothing --level downtown");
-    EXPECT_EQ(refused.status, 1);
+    const auto without_game = run("DISPLAY=" + screen.display(), "");
+    EXPECT_EQ(without_game.status, 1);
+    EXPECT_TRUE(without_game.errors.starts_with("the game folder is needed: ")) << without_game.errors;
 }
 
 }  // namespace

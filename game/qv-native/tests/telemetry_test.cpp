@@ -55,7 +55,8 @@ TEST(SessionLog, TakesTheNextFolderWhenOneCannotBeWritten) {
     std::ofstream file;
     EXPECT_EQ(telemetry::create(folders, 7, file), folder / "qv-native-7.log");
     EXPECT_TRUE(file.is_open());
-    EXPECT_FALSE(telemetry::create(std::span(folders).first(2), 7, file));
+    std::ofstream nowhere;
+    EXPECT_FALSE(telemetry::create(std::span(folders).first(2), 7, nowhere));
     fs::remove_all(folder);
 }
 #endif

@@ -1,19 +1,24 @@
-// Renders a race that the computer drives to a sound file, as fast as it can, and lists beside it what was heard. The
-// same race always gives the same bytes.
+// Renders a race to a sound file, as fast as it can. Beside it come two lists: the events that were played, and what
+// the sound was told in each tick. The same race always gives the same bytes.
 //
-//     race_sound GAME_FOLDER OUT.wav [SECONDS] [OPPONENTS] [CAR]
+//     race_sound OUT.wav --game-dir FOLDER --ticks 3600 --car coupe_01
+//
+// It takes the race options of the game itself. Unless --script drives, the computer does, against seven others.
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cstdio>
+#include <iterator>
 #include <string>
 
 #include "qv-audio/wav.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
-#include "qv-base/numbers.hpp"
 #include "qv-native/audio.hpp"
-#include "qv-sandbox/game_files.hpp"
+#include "qv-native/command_line.hpp"
+#include "qv-native/game_files.hpp"
+#include "qv-sandbox/script.hpp"
 #include "qv-system/system.hpp"
 
 namespace {
@@ -27,6 +32,7 @@ struct Take {
     std::vector<std::string> notes;
 };
 
+constexpr std::uint64_t usual_ticks = 3600;
 constexpr qv_sound::OutputConfig output{.channels = 2, .sample_rate = 48000, .sample_format = {}};
 
 std::string row(std::uint64_t tick, const qv_audio::Feed& feed) {
@@ -56,14 +62,22 @@ std::string list(const std::vector<qv_audio::EventLogEntry>& log) {
     return text;
 }
 
-std::expected<Take, std::string> record(const fs::path& folder, const qv_sandbox::Options& options,
-                                        std::uint64_t ticks) {
-    const auto files = qv_sandbox::Files::open(folder, options.level);
+std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
+    const auto folder = qv_native::sandbox::game_folder(args);
+    const auto files = qv_native::sandbox::race_files(args);
     if (!files) return std::unexpected(files.error());
+    const auto script = args.script ? qv_sandbox::Script::parse(*args.script) : qv_sandbox::Script();
+    if (!script) return std::unexpected(script.error());
+    qv_sandbox::Options options = args.options();
+    if (!args.script && !options.ai) options.ai = qv_sandbox::AiOptions{.count = 7};
     auto session = qv_sandbox::Session::create(files->archives(), options);
     if (!session) return std::unexpected(session.error());
-    auto [game, feeder, notes] = qv_native::audio::assemble(
-        qv_native::audio::race_request(folder, files->archives(), options, options.ai->count, nullptr), output);
+
+    const std::uint64_t opponents = session->sim.ai ? session->sim.ai->cars.size() : 0;
+    auto request = qv_native::audio::race_request(*folder, files->archives(), options, opponents, nullptr);
+    request.track = args.music_track.value_or(request.track);
+    request.limiter = args.audio_limiter;
+    auto [game, feeder, notes] = qv_native::audio::assemble(std::move(request), output);
     game.log_events();
 
     Take take{.notes = std::move(notes)};
@@ -72,9 +86,10 @@ std::expected<Take, std::string> record(const fs::path& folder, const qv_sandbox
         take.ticks += fmt::format("\t{0} peel\t{0} skid\t{0} spin\t{0} lockup\t{0} load\t{0} surface", side);
     take.ticks += "\timpacts\tswooshes\n";
     constexpr std::size_t frames = output.sample_rate / 60;
+    const std::uint64_t ticks = args.ticks.value_or(usual_ticks);
     take.sound.resize(2 * frames * ticks);
     for (std::uint64_t tick = 0; tick < ticks; ++tick) {
-        session->tick({});
+        session->tick(script->at(tick));
         for (const std::string_view sound : session->sim.sounds) game.play_event({}, sound);
         session->sim.sounds.clear();
         const auto feed = feeder->feed(*session);
@@ -83,6 +98,7 @@ std::expected<Take, std::string> record(const fs::path& folder, const qv_sandbox
         game.mixer()->mixer.render(std::span(take.sound).subspan(2 * frames * tick, 2 * frames));
     }
     const auto& levels = game.mixer()->mixer.levels;
+    std::ranges::move(qv_native::audio::played(game), std::back_inserter(take.notes));
     take.notes.push_back(fmt::format("peak {:.3f}, {} samples cut off", levels.peak, levels.clipped));
     take.events = list(*game.event_log());
     return take;
@@ -97,21 +113,14 @@ int fail(const std::string& text) {
 
 int main(int argument_count, char** argument_values) {
     const auto arguments = qv_system::arguments(argument_count, argument_values);
-    if (arguments.size() < 2) return fail("usage: race_sound GAME_FOLDER OUT.wav [SECONDS] [OPPONENTS] [CAR]");
-    const auto number = [&](std::size_t place, std::uint32_t usual) {
-        return place < arguments.size() ? qv_base::parse_u32(arguments[place]) : std::optional(usual);
-    };
-    const auto seconds = number(2, 60), opponents = number(3, 7);
-    if (!seconds || !opponents) return fail("SECONDS and OPPONENTS are whole numbers");
-    qv_sandbox::Options options;
-    options.ai = qv_sandbox::AiOptions{.count = *opponents};
-    if (arguments.size() > 4) options.car = arguments[4];
-
-    const auto take = record(qv_base::path_from_utf8(arguments[0]), options, std::uint64_t{*seconds} * 60);
+    if (arguments.empty()) return fail("usage: race_sound OUT.wav [race options]");
+    const auto line = qv_native::parse_args(std::span(arguments).subspan(1));
+    if (!line) return fail(line.error());
+    const auto take = record(line->args);
     if (!take) return fail(take.error());
     for (const std::string& note : take->notes) std::puts(note.c_str());
 
-    const fs::path sound = qv_base::path_from_utf8(arguments[1]);
+    const fs::path sound = qv_base::path_from_utf8(arguments[0]);
     const auto beside = [&](const char* ending) { return fs::path(sound).replace_extension(ending); };
     const std::vector<std::uint8_t> wav = qv_audio::wav::encode(take->sound, output.sample_rate);
     const std::pair<fs::path, std::span<const std::uint8_t>> files[] = {

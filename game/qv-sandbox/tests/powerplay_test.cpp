@@ -5,7 +5,8 @@
 #include "demo_race.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "make-demo-game/content/track.hpp"
-#include "writers/params.hpp"
+#include "qv-sandbox/rest.hpp"
+#include "writers/powerplay_bodies.hpp"
 
 // The demo game's power play: a gas tank falls over behind the barrier, and its blast sweeps over the road.
 namespace qv_sandbox {
@@ -143,6 +144,17 @@ TEST(PowerplayLayer, ThePlayerSetsItOffWhereItHitsSomebody) {
     EXPECT_EQ(layer.powerplays().decider.owner_of(0), 0u);
 }
 
+TEST(PowerplayLayer, WhatPlaysAlreadyIsNotSetOffAgain) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});
+    PowerplayLayer layer = load();
+    layer.trigger();
+    while (sim.ticks() < 120 * 60) {
+        sim.tick({});
+        layer.tick(sim);
+        ASSERT_THAT(layer.output().started, IsEmpty()) << sim.ticks();
+    }
+}
+
 TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
     const auto bodies = [](const std::optional<RestFilter>& filter) -> std::size_t {
         const Sim sim = start({.rest = filter});
@@ -155,6 +167,30 @@ TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
     EXPECT_EQ(bodies(RestFilter{.frees_racing_line = true}), 2u);  // the racing line has no gaps
 }
 
+// A tank that stands on the road, in a world without any ground: the racing line leads over nothing everywhere.
+TEST(Rest, FreesTheRacingLineWhereItHasNoGround) {
+    const auto [x, y, z] = demo::road_at(1400).position;
+    const demo::AnimatedModel tank = {.path = std::string("powerplays/animations/") + demo::first_level + "/gas_tank",
+                                      .animation = {.bones = {{.name = "joint_tank", .poses = {{}}}}},
+                                      .bodies = {{"tank", {x, y - 1, z}, {9, 1, 9}}}};
+    demo::Game content;
+    demo::add_level(content);
+    std::vector<demo::ArchiveEntry>& entries = content.archives.at(demo::level_archive(demo::first_level));
+    entries.push_back(
+        {std::string("subtracks/a/") + demo::first_level + ".hkpps", demo::powerplay_bodies({}, {}, {tank})});
+    const demo::Bytes bytes = demo::archive::write(entries);
+    const auto level = qv_assets::ark::MemArk::create(bytes);
+    Archives archives = game();
+    archives.level = &*level;
+
+    const auto bodies = [&](const RestFilter& filter) {
+        qv_physics::World world;
+        return rest::bind(world, archives, {}, filter).value().body_count();
+    };
+    EXPECT_EQ(bodies({.frees_racing_line = false}), 1u);
+    EXPECT_EQ(bodies({.frees_racing_line = true}), 0u);
+}
+
 // Texts are known by what stands in them, and by their size.
 TEST(PowerplayRules, FindTheTextsOfTheLevel) {
     const auto text = [](std::string contents) {
@@ -163,12 +199,12 @@ TEST(PowerplayRules, FindTheTextsOfTheLevel) {
         return demo::to_bytes(contents);
     };
     const std::string group = "/RaceSetupOverlay/AI/PowerplayChances/";
-    const demo::Bytes bytes = demo::archive::write(
-        {{"a", text(group + "Tower:\n" + group + "Crane:\n" + group + "Bridge:\n")},
-         {"b", text(group + "GAS_TANK:\r\n")},
-         {"c", text("/RaceSetup/Scoring/Drifting:\nType = Race;")},
-         {"d", demo::to_bytes("!directory: /" + group + "gas_tank:")},
-         {"e", text("nothing")}});
+    const demo::Bytes bytes =
+        demo::archive::write({{"a", text(group + "Tower:\n" + group + "Crane:\n" + group + "Bridge:\n")},
+                              {"b", text(group + "GAS_TANK:\r\n")},
+                              {"c", text("/RaceSetup/Scoring/Drifting:\nType = Race;")},
+                              {"d", demo::to_bytes("!directory: /" + group + "gas_tank:")},
+                              {"e", text("nothing")}});
     const auto archive = qv_assets::ark::MemArk::create(bytes);
     const auto [chances, scoring] = pp_race::setup_texts(*archive, load().library());
     ASSERT_TRUE(chances && scoring);

@@ -16,14 +16,15 @@ struct DemoGame {
         for (const Subject add : subjects) add(game);
         const std::string level = demo::first_level;
         const std::string names[] = {demo::resident_archive, demo::level_archive(level),
-                                     demo::static_sector_archive(level), demo::stream_sector_archive(level)};
+                                     demo::static_sector_archive(level), demo::stream_sector_archive(level),
+                                     demo::powerplay_archive};
         bytes.reserve(std::size(names));
         arks.reserve(std::size(names));
         for (const std::string& name : names) {
             bytes.push_back(demo::archive::write(game.archives[name]));
             arks.push_back(*qv_assets::ark::MemArk::create(bytes.back()));
         }
-        archives = {&arks[0], &arks[1], &arks[2], &arks[3]};
+        archives = {&arks[0], &arks[1], &arks[2], &arks[3], {&arks[4]}};
     }
     DemoGame(const DemoGame&) = delete;
     DemoGame& operator=(const DemoGame&) = delete;

@@ -19,7 +19,7 @@ const std::vector<DemoGame::Subject> race = {
 const DemoGame& whole_game() {
     static const DemoGame game = [] {
         auto subjects = race;
-        subjects.insert(subjects.end(), {demo::add_car_looks, demo::add_liveries});
+        subjects.insert(subjects.end(), {demo::add_car_looks, demo::add_liveries, demo::add_particles});
         return DemoGame(subjects);
     }();
     return game;
@@ -59,6 +59,16 @@ TEST_F(DrawnRace, ShowsABoxWhereACarHasNoModel) {
     constexpr std::uint32_t plain_colours = 5;
     visual.render(target.view(), session.frame(1), {}, plain_colours);
     EXPECT_GT(std::ranges::count(texels_of(target), Texel{191, 13, 13, 255}), 100);
+}
+
+TEST_F(DrawnRace, ShowsSmokeAndSparksOnDemand) {
+    constexpr std::uint32_t frame = 46;  // soon after a burst of sparks
+    const offscreen::Request request = {.width = 96, .height = 54, .frames = frame, .every = frame};
+    const auto clear = run(whole_game(), request);
+    for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::set_environment(name, "");
+    const auto smoky = run(whole_game(), request);
+    for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::unset_environment(name);
+    EXPECT_NE(clear.shots.at(0).png, smoky.shots.at(0).png);
 }
 
 // The effects in the camera belong to one size of the picture.

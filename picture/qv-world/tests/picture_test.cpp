@@ -1,4 +1,4 @@
-#include "qv-gpu/tests/gpu_fixture.hpp"
+#include "qv-scene/tests/scene_fixture.hpp"
 #include "qv-world/car_box.hpp"
 #include "qv-world/car_look.hpp"
 #include "qv-world/envmap.hpp"
@@ -66,6 +66,37 @@ TEST_F(Pictures, ShowABoxForACarWithoutAModel) {
     const auto texels = texels_of(targets.g_color_0);
     EXPECT_EQ(texels[4 * 8 + 4], (Texel{191, 13, 13, 255}));
     EXPECT_EQ(texels[0], (Texel{0, 0, 0, 255}));
+}
+
+class Mirrors : public SceneTest {};
+
+TEST_F(Mirrors, ShowWhatStandsOnTheFloorUpsideDown) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("red", {1, 0, 0, 1})});
+    qv_scene::Scene scene(device);
+    ASSERT_EQ(add(scene, {square("red", "opaque_reflection", 5, {0, 1})}).drawn, 1);
+    scene.finish();
+
+    // From a height of 1 m the upper edge, 2 m high, is mirrored 3 m below the eye: 5 m away that is at -0.6 /
+    // tan(0.75).
+    const auto camera = qv_scene::Camera::looking_at({0, 1, 0}, {0, 1, 5}, 1.5f, 1, 0.1f, 100);
+    const Planar floor(device, 64, 64, {{0, 1, 0}, 0}, {.blur_amount = 0.1f});
+    const Planar::Placed placed[] = {{&scene, {}}};
+    floor.render(device, placed, camera);
+
+    const qv_gpu::Texture screen = create_target(16, 16);
+    const qv_gpu::RenderPipeline show = create_pipeline(full_screen + R"(
+        @group(0) @binding(0) var mirror: texture_2d<f32>;
+        @fragment fn fs(@builtin(position) at: vec4f) -> @location(0) vec4f { return textureLoad(mirror, vec2i(at.xy), 0); })",
+                                                        {.targets = {{.format = screen.format()}}});
+    const qv_gpu::TextureView mirror = floor.view();
+    GpuTest::draw({.colors = {{.view = &screen.view(), .clear = qv_gpu::Color{}}}}, show, {{0, &mirror}});
+    const auto texels = texels_of(screen);
+    const auto red_in_the_middle = [&](std::size_t row) { return texels[row * 16 + 8][0]; };
+    EXPECT_EQ(red_in_the_middle(4), 0);
+    EXPECT_EQ(red_in_the_middle(8), 0);
+    EXPECT_EQ(red_in_the_middle(11), 255);
+    EXPECT_EQ(red_in_the_middle(14), 0);
 }
 
 // ---- Where things stand

@@ -8,6 +8,8 @@
 #include "qv-audio/swoosh.hpp"
 #include "qv-audio/test_drive.hpp"
 #include "qv-audio/tyre.hpp"
+#include "qv-base/byte_cursor.hpp"
+#include "qv-base/testing/damage.hpp"
 #include "writers/event_project.hpp"
 #include "writers/sound_bank.hpp"
 
@@ -194,6 +196,15 @@ TEST(Swoosh, SoundsOnceWhenTheCarComesThrough) {
         }
     }
     EXPECT_THAT(heard_at, ElementsAre(95, 95));
+}
+
+TEST(Swoosh, SurvivesDamagedFiles) {
+    constexpr std::string_view file =
+        "<AudioSwoosh transform=\"1,0,0,0,2,0,0,0,2,0,5,1\" fmod_event_name=\"a\" inner_radius=\"8\" "
+        "outer_radius=\"4\" volume=\"1\"/>";
+    qv_base::expect_survives_damage(qv_base::bytes_of(file), [](std::span<const std::uint8_t> bytes) {
+        return !swoosh::parse_swooshes(qv_base::text_of(bytes)).empty();
+    });
 }
 
 TEST(AiEngine, PicksEachEngineOnce) {

@@ -1,0 +1,127 @@
+#include "qv-sandbox/feeder.hpp"
+
+#include <gmock/gmock.h>
+
+#include "demo_race.hpp"
+
+namespace qv_sandbox::audio {
+namespace {
+
+using qv_audio::Feed;
+using qv_audio::ImpactKind;
+using qv_math::V3;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::SizeIs;
+
+const ArkSource& resident_sounds() {
+    static const GameInMemory game = [] {
+        demo::Game content;
+        for (const auto add : {demo::add_season, demo::add_sounds, demo::add_engine_sounds, demo::add_menu_sounds})
+            add(content);
+        return GameInMemory(content.archives.at(demo::resident_archive), {});
+    }();
+    return *game.archives.resident;
+}
+
+// A drive on one's own, and what the sound is told of it.
+struct Drive {
+    Session session = Session::create(demo_game().archives, {}).value();
+    Feeder feeder{resident_sounds(), "musclecar_12", "downtown"};
+
+    Feed tick(const CarControls& controls = {}, const Buttons& buttons = {}) {
+        session.tick_with(controls, buttons);
+        return feeder.feed(session).value();
+    }
+    void stand(int ticks) {
+        for (int i = 0; i < ticks; ++i) tick({.handbrake = true});
+    }
+    qv_physics::World& world() { return session.sim.level.world; }
+    qv_physics::BodyId body() const { return session.sim.car.body(); }
+};
+
+TEST(Feeder, TellsFromWhichSideAHitCame) {
+    for (const float side : {-1.0f, 1.0f}) {
+        Drive drive;
+        drive.stand(60);
+        // A blow from the left throws the car to the right.
+        const V3 right = drive.world().body(drive.body()).transform.q.rotate({-1, 0, 0});
+        drive.world().set_velocity(drive.body(), right * (-12 * side), {});
+        const auto feed = drive.feeder.feed(drive.session);
+        ASSERT_THAT(feed->impacts, SizeIs(1));
+        EXPECT_EQ(feed->impacts[0].kind, ImpactKind::Hit);
+        EXPECT_NEAR(feed->impacts[0].strength, 12, 0.5f);
+        EXPECT_NEAR(feed->impacts[0].side, side, 0.05f);
+    }
+}
+
+TEST(Feeder, ALandingIsNoCrash) {
+    Drive drive;
+    drive.stand(60);
+    const auto pose = drive.world().body(drive.body()).transform;
+    drive.session.sim.car.respawn(drive.world(), drive.session.sim.car.origin(drive.world()) + V3{0, 3, 0}, pose.q);
+    std::vector<ImpactKind> impacts;
+    for (int i = 0; i < 120; ++i)
+        for (const qv_audio::Impact& impact : drive.tick().impacts) impacts.push_back(impact.kind);
+    EXPECT_THAT(impacts, ElementsAre(ImpactKind::Landing));
+}
+
+TEST(Feeder, ACarThatIsPutElsewhereHitsNothing) {
+    Drive drive;
+    for (int i = 0; i < 240; ++i) drive.tick({.throttle = 1});
+    ASSERT_GT(drive.tick().speed_mph, 30);
+    EXPECT_THAT(drive.tick({}, {.rewind = true}).impacts, IsEmpty());
+    for (int i = 0; i < 30; ++i) EXPECT_THAT(drive.tick().impacts, IsEmpty()) << i;
+}
+
+TEST(Feeder, FollowsTheCar) {
+    Drive drive;
+    EXPECT_FALSE(drive.feeder.feed(drive.session)) << "before the first tick";
+    drive.stand(30);
+    const Feed standing = drive.tick();
+    EXPECT_NEAR(standing.rpm, 1000, 50);
+    EXPECT_EQ(standing.wheels_down, 4);
+    EXPECT_FLOAT_EQ(standing.left.load, 0.5f);
+
+    std::size_t swooshes = 0;
+    for (int i = 0; i < 180; ++i) swooshes += drive.tick({.steer = 0.1f, .throttle = 1}).event_cues.size();
+    const Feed driving = drive.tick({.steer = 0.1f, .throttle = 1});
+    EXPECT_EQ(swooshes, 1u) << "the gate over the start line";
+    EXPECT_GT(driving.rpm, 3000);
+    EXPECT_GT(driving.load, 0.9f);
+    EXPECT_NEAR(driving.slowest_wheel_mph, driving.speed_mph, 5);
+    EXPECT_NEAR(length(driving.camera.velocity) * 2.237f, driving.speed_mph, 10);
+    const V3 left = drive.world().body(drive.body()).transform.q.rotate({1, 0, 0});
+    EXPECT_LT(dot(driving.camera.right, left), -0.8f) << "what is on the right is heard there";
+}
+
+TEST(RaceAudio, FindsACarsFiles) {
+    const ArkSource& resident = resident_sounds();
+    EXPECT_EQ(engine_settings(resident, "musclecar_12").files,
+              std::vector<std::string>{"audio/murel/_cartypespecific/engine_states.xml"});
+    const auto bank = murel_file(resident, "MuscleCar_12");
+    ASSERT_TRUE(bank);
+    EXPECT_EQ(bank->first, "audio/murel/_outputfiles/musclecar_12.murel");
+    EXPECT_FALSE(murel_file(resident, "musclecar_12", true));
+    EXPECT_FALSE(murel_file(resident, "tractor"));
+
+    const std::pair<const char*, const char*> types[] = {
+        {"hypercar2_07", "hypercar"}, {"Muscle_03", "supercar"}, {"truck", "truck"}, {"musclecar_12", "muscle"}};
+    for (const auto& [car, type] : types) EXPECT_EQ(car_type(car), type);
+}
+
+TEST(RaceAudio, GivesDriversEnginesOfTheirOwn) {
+    const ArkSource& resident = resident_sounds();
+    Events events = event_bank(resident);
+    EXPECT_THAT(events.problems, IsEmpty());
+    EXPECT_THAT(events.bank.projects(), SizeIs(8));
+    qv_math::Random random;
+    const AiEngines engines = add_ai_engines(events.bank, resident, "musclecar_12", 7, random);
+    EXPECT_THAT(engines.problems, IsEmpty());
+    EXPECT_THAT(engines.names, SizeIs(7));
+    EXPECT_TRUE(events.bank.has_event("Muscle_05/Murel/Muscle_05"));
+    EXPECT_THAT(events.bank.log(), IsEmpty());
+}
+
+}  // namespace
+}  // namespace qv_sandbox::audio
