@@ -10,14 +10,15 @@ float aspect(std::uint32_t width, std::uint32_t height) {
 }
 
 Extents extents(float vertical_fov, float aspect, Keep keep) {
-    const float extent = 2 * std::tan(vertical_fov / 2);
+    // By way of doubles: the run-time libraries' own functions for floats differ in the last digit.
+    const auto extent = static_cast<float>(2 * std::tan(static_cast<double>(vertical_fov) / 2));
     if (keep == Keep::Vertical) return {.width = aspect * extent, .height = extent};
     const float width = extent * (16.0f / 9.0f);
     return {.width = width, .height = width / aspect};
 }
 
 float angle(float extent) {
-    return 2 * std::atan(extent * 0.5f);
+    return static_cast<float>(2 * std::atan(static_cast<double>(extent) / 2));
 }
 
 }  // namespace qv_engine::view

@@ -68,6 +68,12 @@ inline float cosine(float angle) {
     return static_cast<float>(std::cos(static_cast<double>(angle)));
 }
 
+// The value at that share of the way from a to b; a share outside 0 to 1 lies beyond them.
+template <typename T>
+constexpr T mix(const T& a, const T& b, float share) {
+    return a + (b - a) * share;
+}
+
 // The direction of v, or `fallback` where v is too short to have one.
 inline V3 direction_or(const V3& v, const V3& fallback) {
     const float squared = length_squared(v);

@@ -75,12 +75,16 @@ TEST_F(Files, ALinkLeadsToWhatIsWritten) {
         EXPECT_EQ(text_of(read_file(folder / "kept" / "settings").value()), content);
     }
 }
+
+TEST_F(Files, OfNamesThatDifferInCaseAloneOneIsFound) {
+    for (const char* file : {"both.txt", "BOTH.txt", "Both.TXT"}) make_file(file);
+    EXPECT_EQ(find_ignoring_case(folder, "both.txt"), folder / "both.txt") << "exactly this one";
+    EXPECT_EQ(find_ignoring_case(folder, "BOTH.TXT"), folder / "BOTH.txt") << "the first in alphabetical order";
+}
 #endif
 
 TEST_F(Files, GameNamesAreFoundInAnyCase) {
-    for (const char* file :
-         {"game/DATA/Resident.ARK", "game/DATA/both.txt", "game/DATA/BOTH.txt", "game/DATA/Both.TXT", "outside"})
-        make_file(file);
+    for (const char* file : {"game/DATA/Resident.ARK", "outside"}) make_file(file);
     const fs::path game = folder / "game";
 
     const struct {
@@ -90,8 +94,6 @@ TEST_F(Files, GameNamesAreFoundInAnyCase) {
         {"data\\resident.ark", "DATA/Resident.ARK"},
         {"data/resident.ark", "DATA/Resident.ARK"},
         {"Data/", "DATA"},
-        {"data/both.txt", "DATA/both.txt"},  // exactly this one
-        {"data/BOTH.TXT", "DATA/BOTH.txt"},  // the first in alphabetical order
         {"data/missing.ark", ""},
         {"data/resident.ark/more", ""},
         {"", ""},

@@ -24,8 +24,9 @@ public:
         if (server_ == 0) {
             const std::string number_end = std::to_string(number_pipe[1]);
             close(number_pipe[0]);
-            execlp("Xvfb", "Xvfb", "-displayfd", number_end.c_str(), "-screen", "0", "800x600x24", "-nolisten", "tcp",
-                   "-fbdir", folder_.c_str(), nullptr);
+            // Without "-noreset" it starts anew whenever its last program leaves, and drops one that comes meanwhile.
+            execlp("Xvfb", "Xvfb", "-noreset", "-displayfd", number_end.c_str(), "-screen", "0", "800x600x24",
+                   "-nolisten", "tcp", "-fbdir", folder_.c_str(), nullptr);
             _exit(127);
         }
         close(number_pipe[1]);
