@@ -7,8 +7,8 @@ namespace qv_ai {
 
 namespace {
 
-// More links than anything on the road passes at once. It ends the walk over links that have no length.
-constexpr int most_steps = 10'000;
+// More links and sections than anything on the road passes at once. They end the walk over those that have no length.
+constexpr int most_links = 10'000, most_sections = 100;
 
 // The racing fraction that offsets are measured from.
 float line_fraction(const Node& node) {
@@ -90,7 +90,8 @@ float Lane::offset_m(const LanePos& position) const {
 void Lane::set_offset(LanePos& position, float weight, float offset) const {
     constexpr float near = 0.01f;
     const float line = mix(line_fraction(start(position.link)), line_fraction(end(position.link)), position.along);
-    const float target = offset / width_at(position) + line;
+    const float width = width_at(position);
+    const float target = width == 0 ? line : offset / width + line;
     const bool arrives = weight == 1 || std::abs(position.lateral - target) < near;
     position.lateral = arrives ? target : mix(position.lateral, target, weight);
 }
@@ -131,7 +132,7 @@ void Lane::advance_in_section(LanePos& position, float distance) const {
     }
 
     distance -= rest;
-    for (int steps = 0; steps < most_steps; ++steps) {
+    for (int steps = 0; steps < most_links; ++steps) {
         position.link = link(position.link).next.front();
         length = length_at(position.link, position.lateral);
         if (distance <= length || !goes_on(position.link)) break;
@@ -142,7 +143,7 @@ void Lane::advance_in_section(LanePos& position, float distance) const {
 
 void Lane::advance(LanePos& position, float distance, Route route) const {
     if (!(distance > 0) || !std::isfinite(distance + position.lateral + position.along)) return;
-    for (int steps = 0; steps < most_steps; ++steps) {
+    for (int steps = 0; steps < most_sections; ++steps) {
         const float length = length_at(position.link, position.lateral);
         const float rest = rest_of_section(position.link, position.lateral) + (1 - position.along) * length;
         if (distance <= rest) return advance_in_section(position, distance);

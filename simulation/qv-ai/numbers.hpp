@@ -9,11 +9,7 @@ namespace qv_ai {
 inline constexpr float mph_per_metre_per_second = 2.2374146f;
 inline constexpr float metres_per_second_per_mph = 0.44694445f;
 
-// A value between a and b, or beyond them.
-template <typename T>
-constexpr T mix(const T& a, const T& b, float fraction) {
-    return a + (b - a) * fraction;
-}
+using qv_math::mix;
 
 // A direction or a way as it is seen from above.
 constexpr qv_math::V3 level(const qv_math::V3& v) {

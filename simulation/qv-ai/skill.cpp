@@ -52,7 +52,9 @@ DriverScript::Result DriverScript::tick(const std::optional<RaceProgress>& race,
     Result result = {.skill = settings.start_skill};
     if (race) {
         const float laps = static_cast<float>(race->laps_done) + race->lap_fraction;
-        progress = std::clamp(laps / static_cast<float>(race->lap_count) / settings.difficulty.script_end, 0.0f, 1.0f);
+        // The script begins at the start line, even one that ends there.
+        const float share = laps > 0 ? laps / static_cast<float>(race->lap_count) / settings.difficulty.script_end : 0;
+        progress = std::clamp(share, 0.0f, 1.0f);
         result.gap = race->own_distance - race->player_distance;
         result.target_gap = mix(initial_gap, final_gap, progress);
         result.skill = scripted_skill(*this, *race, settings, result.gap, result.target_gap);

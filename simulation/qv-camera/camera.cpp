@@ -2,12 +2,7 @@
 
 namespace qv_camera {
 
-static float mix(float a, float b, float t) {
-    return a + (b - a) * t;
-}
-static V3 mix(const V3& a, const V3& b, float t) {
-    return a + (b - a) * t;
-}
+using qv_math::mix;
 
 Camera Camera::lerp(const Camera& a, const Camera& b, float t) {
     Camera result = blender::linear(a, b, t);

@@ -290,7 +290,7 @@ float bump(ChaseState& state, float dt, const ChaseTarget& car, const ChaseParam
         advance(&V3::y, spring.maximum_spring_velocity_y, spring.spring_strength_y);
         advance(&V3::z, spring.maximum_spring_velocity_z, spring.spring_strength_z);
     }
-    eye += Basis{car.right, car.up, car.forward}.to_world(state.bump);
+    adjust_position(state.bump, {car.right, car.up, car.forward}, eye);
     return state.bump_kind == CollisionKind::NemesisTruck ? state.bump.z : 0;
 }
 
@@ -313,7 +313,12 @@ void car_lean(ChaseState& state, float dt, const ChaseTarget& car, const CarLean
         state.lean = state.lean_direction * between(state.lean_time, settings.min_lean_time, settings.max_lean_time, 1);
     }
     const V3 offset = {settings.lean_offset_x, settings.lean_offset_y, settings.lean_offset_z};
-    eye += Basis{car.right, car.up, car.forward}.to_world(offset) * state.lean;
+    adjust_position(offset * state.lean, {car.right, car.up, car.forward}, eye);
+}
+
+float adjust_position(const V3& offset, const Basis& axes, V3& point) {
+    point += axes.to_world(offset);
+    return point.z;
 }
 
 // How far the view may turn towards a direction, of which `ahead` and `aside` are the parts along and across the view.

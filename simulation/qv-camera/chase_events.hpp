@@ -58,6 +58,9 @@ void nemesis_shake(ChaseState& state, float dt, const ChaseParams& params, float
 float bump(ChaseState& state, float dt, const ChaseTarget& car, const ChaseParams& params, V3& eye);
 void car_lean(ChaseState& state, float dt, const ChaseTarget& car, const CarLean& settings, V3& eye);
 
+// Moves a point by an offset along the axes, and returns its new z.
+float adjust_position(const V3& offset, const Basis& axes, V3& point);
+
 void interest_point(const ChaseState& state, const ChaseTarget& car, const InterestPoint& settings, const V3& eye,
                     Basis& basis);
 

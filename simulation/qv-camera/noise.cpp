@@ -1,6 +1,5 @@
 #include "qv-camera/noise.hpp"
 
-#include <algorithm>
 #include <cmath>
 
 #include "qv-base/numbers.hpp"
@@ -42,7 +41,7 @@ constexpr std::int32_t most_layers = 32;
 template <class Layer>
 float layers(float persistence, std::int32_t octaves, float lacunarity, Layer layer) {
     float sum = 0;
-    for (std::int32_t i = 0; i < std::min(octaves - 1, most_layers); ++i) {
+    for (std::int32_t i = 0; i + 1 < octaves && i < most_layers; ++i) {
         const auto strength = static_cast<float>(std::pow(static_cast<double>(persistence), i));
         const auto frequency = qv_base::to_int<std::int32_t>(std::pow(static_cast<double>(lacunarity), i));
         sum += strength * layer(static_cast<float>(frequency), i);

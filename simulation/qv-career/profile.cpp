@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <concepts>
 #include <iterator>
 #include <utility>
@@ -140,7 +141,9 @@ namespace {
 template <typename T>
 std::optional<T> parse_number(std::string_view text) {
     if constexpr (std::same_as<T, float>)
-        return qv_base::parse_f32(text);
+        return qv_base::parse_f32(text).and_then([](float number) {  // "nan" would be the best time for ever
+            return std::isfinite(number) ? std::optional(number) : std::nullopt;
+        });
     else if constexpr (std::same_as<T, std::uint32_t>)
         return qv_base::parse_u32(text);
     else if constexpr (std::same_as<T, bool>)

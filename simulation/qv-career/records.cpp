@@ -7,6 +7,7 @@
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
+#include "qv-base/xml_comments.hpp"
 
 namespace qv_career {
 
@@ -39,23 +40,11 @@ bool records::is_time_mode(std::string_view mode) {
 
 namespace records {
 
-static std::string without_comments(std::string_view text) {
-    std::string rest;
-    for (;;) {
-        const std::size_t begin = text.find("<!--");
-        rest += text.substr(0, begin);
-        if (begin == std::string_view::npos) return rest;
-        const std::size_t end = text.find("-->", begin + 4);
-        if (end == std::string_view::npos) return rest;
-        text.remove_prefix(end + 3);
-    }
-}
-
 Boards Boards::parse(std::string_view text) {
     constexpr std::string_view element = "<Leaderboard ", attribute = "Name=\"";
     constexpr std::size_t most = 100;
 
-    const std::string all = without_comments(text);
+    const std::string all = qv_base::without_xml_comments(text);
     Boards boards;
     for (std::size_t begin = all.find(element); begin != std::string::npos && boards.names.size() < most;) {
         const std::size_t next = all.find(element, begin + element.size());

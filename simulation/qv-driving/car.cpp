@@ -4,6 +4,7 @@
 
 #include "qv-base/fatal.hpp"
 #include "qv-driving/body_adapter.hpp"
+#include "qv-vehicle/units.hpp"
 
 namespace qv_driving {
 
@@ -18,8 +19,6 @@ using qv_vehicle::ClearanceRay;
 using qv_vehicle::WheelHits;
 
 namespace {
-
-constexpr float car_gravity = 9.81f;  // m/s²: cars fall more gently than everything else
 
 Tf placement(const CarSpec& spec, const V3& origin, const Quat& orientation) {
     return {orientation, origin + orientation.rotate(spec.center_of_mass)};
@@ -68,7 +67,7 @@ void Car::respawn(World& world, const V3& position, const Quat& orientation) {
     center_of_mass_ = spec_.center_of_mass;
     world.set_transform(body_, placement(spec_, position, orientation));
     world.set_velocity(body_, {}, {});
-    world.set_undo_gravity(body_, car_gravity);
+    world.set_undo_gravity(body_, qv_vehicle::gravity);
     sim_.place(BodyAdapter(world, body_, center_of_mass_), spec_.wheel_centres);
     world.set_phantom_aabb(phantom_, wheels_reach());
     tell_listener(world);
@@ -87,7 +86,7 @@ void Car::reset_mode(World& world) {
     sim_.crash->state = {};
     sim_.air = {};
     BodyAdapter(world, body_, center_of_mass_).set_center_of_mass_local(spec_.center_of_mass);
-    world.set_undo_gravity(body_, car_gravity);
+    world.set_undo_gravity(body_, qv_vehicle::gravity);
     tell_listener(world);
 }
 
@@ -110,6 +109,7 @@ void Car::wind_back(World& world, const Tf& origin, const DrivingMoment& moment)
     static_cast<qv_vehicle::VehicleState&>(sim_) = moment.state;
     if (sim_.crash) sim_.crash->state = moment.crash.value_or(qv_vehicle::CrashState{});
     sim_.contacts.clear();
+    sim_.blow.reset();
     world.set_phantom_aabb(phantom_, wheels_reach());
     tell_listener(world);
 }

@@ -116,11 +116,13 @@ HeliStatus Session::update(const HeliInput& input) {
 
 void Session::take_hits(std::int32_t hits) {
     if (hits == 0) return;
-    if (!level_two) damage += hits * helicopter.damage1;
+    double sum = damage;  // which cannot overflow, whatever a hit does
+    if (!level_two) sum += static_cast<double>(hits) * helicopter.damage1;
     if (level_two && !level_two_done) {
-        damage += helicopter.damage2;
+        sum += helicopter.damage2;
         level_two_done = true;
     }
+    damage = qv_base::to_int<std::int32_t>(sum);
 }
 
 void Session::update_lives(const HeliInput& input) {
@@ -139,7 +141,7 @@ HeliStatus Session::status() const {
         const float lost = helicopter.life > 0 ? static_cast<float>(damage) / static_cast<float>(helicopter.life) : 1;
         status.health = std::clamp(1 - lost, 0.0f, 1.0f);
     }
-    if (damage != 0) status.stage = (damage - 1) / damage_per_stage;
+    if (damage > 0) status.stage = (damage - 1) / damage_per_stage;
     return status;
 }
 

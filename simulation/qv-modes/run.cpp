@@ -68,7 +68,8 @@ void Survival::lose_levels(const SurvivalInput& input) {
 
     if (wreck_cooldown >= 0) wreck_cooldown -= input.dt;
     if (!lives.enters_wreck(input.wreck_state) || wreck_cooldown >= 0) return;
-    levels_lost = std::min(overtakes_total, levels_lost + levels.levels_to_lose);
+    const double lost = static_cast<double>(levels_lost) + levels.levels_to_lose;  // a sum that cannot overflow
+    levels_lost = std::min(overtakes_total, qv_base::to_int<std::int32_t>(lost));
     wreck_cooldown += cooldown;
 }
 

@@ -127,6 +127,8 @@ void build_touch(std::span<const Mover> movers, const Link& link, std::span<cons
         }
     }
     for (std::size_t index = 1; settings.in_pairs && index < points.size(); index += 2) {
+        const float weaker = std::min(touch.strength[index - 1], touch.strength[index]);
+        if (weaker < row_solver::Touch::rigid) continue;  // only points by themselves give way
         touch.pairs[index / 2] =
             solved_together(touch.normals[index - 1], touch.normals[index], a, b, link.scales, settings);
     }

@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <utility>
 
-#include "qv-ai/numbers.hpp"
 #include "qv-ai/params.hpp"
 #include "qv-assets/params_table.hpp"
 #include "qv-base/text.hpp"
+#include "qv-math/math.hpp"
 
 namespace qv_powerplay {
 
-using qv_ai::mix;
 using qv_assets::params::Table;
+using qv_math::mix;
 
 namespace {
 

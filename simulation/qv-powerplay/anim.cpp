@@ -82,10 +82,12 @@ std::optional<Skeleton> first_skeleton(HavokFile& file, const Value& container) 
     for (const Place place : pointers(container, "skeletons")) {
         const auto skeleton = file.follow(place, "hkaSkeleton");
         if (!skeleton) continue;
-        return Skeleton{.name = std::string(skeleton->text("name")),
-                        .bones = bone_names(file, *skeleton),
-                        .parents = integers<std::int16_t>(*skeleton, "parentIndices"),
-                        .reference_pose = reference_pose(*skeleton)};
+        Skeleton read = {.name = std::string(skeleton->text("name")),
+                         .bones = bone_names(file, *skeleton),
+                         .parents = integers<std::int16_t>(*skeleton, "parentIndices"),
+                         .reference_pose = reference_pose(*skeleton)};
+        if (read.reference_pose.size() < read.bones.size()) read.reference_pose.resize(read.bones.size());
+        return read;
     }
     return std::nullopt;
 }

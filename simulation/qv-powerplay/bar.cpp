@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "qv-ai/numbers.hpp"
 #include "qv-ai/params.hpp"
 #include "qv-assets/params_table.hpp"
+#include "qv-math/math.hpp"
 
 namespace qv_powerplay {
 
@@ -38,7 +38,7 @@ float jump_rate(const Scoring& scoring, float speed) {
     const auto& jump = scoring.jump;
     if (speed < jump.speed_min) return 0;
     if (speed >= jump.speed_max) return jump.rate_max;
-    return qv_ai::mix(jump.rate_min, jump.rate_max, share_between(speed, jump.speed_min, jump.speed_max));
+    return qv_math::mix(jump.rate_min, jump.rate_max, share_between(speed, jump.speed_min, jump.speed_max));
 }
 
 }  // namespace
@@ -115,7 +115,7 @@ float Bar::draft(const Scoring& scoring, const BarInput& input) {
     if (draft_time_ >= rules.time_min) draft_paying_ = true;
     if (!draft_paying_ || !rules.enabled) return 0;
     const float share = share_between(*input.draft, rules.distance_min, rules.distance_max);
-    return input.dt * qv_ai::mix(rules.rate_min, rules.rate_max, share);
+    return input.dt * qv_math::mix(rules.rate_min, rules.rate_max, share);
 }
 
 }  // namespace qv_powerplay

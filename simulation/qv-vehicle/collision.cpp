@@ -60,21 +60,21 @@ bool is_wall(const ContactEvent& event) {
 // The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and turn them in, and
 // floors throw them up. What the world took from the speed along a wall comes back where it was taken, as far as
 // nothing else is in the way. What gives way takes its share of the blow, and keeps it.
-void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& body) {
-    V3 free = before;
+void slide_on(std::span<const ContactEvent> events, const ContactInput& input, CarBody& body) {
+    const V3& before = input.velocity_before;
+    V3 free = before - V3{0, gravity * input.dt, 0};
     V3 at_walls;  // sum of the contacts' positions
     float walls = 0;
-    bool on_ground = false;
+    bool on_something = false;
     for (const ContactEvent& event : events) {
+        on_something |= !is_wall(event);
         if (event.gives_way) continue;
         free -= event.normal * std::min(dot(free - event.velocities.other, event.normal), 0.0f);
-        if (!is_wall(event)) {
-            on_ground = true;
-            continue;
-        }
+        if (!is_wall(event)) continue;
         at_walls += event.position;
         ++walls;
     }
+    const float rise = std::min(free.y, std::max(before.y, 0.0f));  // m/s; negative when the car falls
     free.y = 0;
 
     if (walls > 0) {
@@ -90,7 +90,8 @@ void slide_on(std::span<const ContactEvent> events, const V3& before, CarBody& b
     }
 
     V3 velocity = body.linear_velocity();
-    if (!on_ground && walls > 0) velocity.y = std::min(velocity.y, std::max(before.y, 0.0f));
+    // A wall neither lifts a car nor carries it: held by the friction, it would get over the wall where the road falls.
+    if (!on_something && walls > 0) velocity.y = std::min(velocity.y, rise);
     // Ground may lead the car uphill but not throw it off, and a wall throws it back with a part of its speed: the
     // world pushes out what got a little way in, and much harder.
     for (const ContactEvent& event : events) {
@@ -148,7 +149,7 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
             result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .is_vehicle = event.is_vehicle()};
         }
     }
-    if (!input.crashing) slide_on(events, input.velocity_before, body);
+    if (!input.crashing) slide_on(events, input, body);
     return result;
 }
 

@@ -32,6 +32,7 @@ struct ContactInput {
     bool crashing = false;
     bool vulnerable = false;  // an area effect makes smaller hits wreck the car
     bool from_below = false;  // hits from underneath count like all others
+    float dt = 0;
 };
 
 struct ContactResult {

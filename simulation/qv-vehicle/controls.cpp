@@ -1,9 +1,19 @@
 #include "qv-vehicle/controls.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <initializer_list>
 
 namespace qv_vehicle {
+
+Controls Controls::within_range() const {
+    const auto limit = [](float value, float least) { return std::isnan(value) ? 0 : std::clamp(value, least, 1.0f); };
+    return {.steer = limit(steer, -1),
+            .throttle = limit(throttle, 0),
+            .brake = limit(brake, 0),
+            .handbrake = handbrake,
+            .handbrake_pull = limit(handbrake_pull, 0)};
+}
 
 void InputTimer::update(float value, float dt) {
     constexpr float all_the_way = 0.9f, not_at_all = 0.1f, longest_moment = 0.1f;  // s

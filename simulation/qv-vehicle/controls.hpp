@@ -8,6 +8,8 @@ struct Controls {
     float throttle = 0, brake = 0;  // 0 to 1
     bool handbrake = false;
     float handbrake_pull = 1;  // 0 to 1, how hard, for levers that tell it
+
+    Controls within_range() const;  // what is no number counts as not used
 };
 
 // For how long a control has been used, in s.

@@ -34,10 +34,9 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
     suspension.prepare(settings->suspension, body);
 }
 
-// Nobody drives a wreck.
 StepResult VehicleSim::step(const VehicleTick& tick) {
-    if (!crashing()) return run_stages(tick);
-    return run_stages({tick.body, Controls{}, tick.hits, tick.clearance, tick.crash, tick.dt});
+    const Controls controls = crashing() ? Controls{} : tick.controls.within_range();  // nobody drives a wreck
+    return run_stages({tick.body, controls, tick.hits, tick.clearance, tick.crash, tick.dt});
 }
 
 StepResult VehicleSim::run_stages(const VehicleTick& tick) {
@@ -91,6 +90,7 @@ void VehicleSim::take_contacts(const VehicleTick& tick) {
         .crashing = crashing(),
         .vulnerable = area_effect.effect_time > 0,
         .from_below = influence.wrecked_from_below,
+        .dt = tick.dt,
     };
     hull_hits.update(contacts.events, crashing(), air.state == AirState::Airborne, tick.body, tick.dt);
     const ContactResult result = contact::process_events(settings->collision, input, contacts.events, tick.body);

@@ -4,10 +4,13 @@
 #include <cmath>
 
 #include "qv-base/numbers.hpp"
+#include "qv-math/math.hpp"
 #include "qv-vehicle/units.hpp"
 #include "qv-vehicle/x87.hpp"
 
 namespace qv_vehicle {
+
+using qv_math::mix;
 
 namespace {
 
@@ -17,10 +20,6 @@ constexpr float drag_scale = 2.2374146f;  // m/s² at a tuned drag of 1
 // How far x lies between `from` and `to`, 0 to 1; 0 where they leave nothing between them.
 float share(float x, float from, float to) {
     return to > from ? std::clamp((x - from) / (to - from), 0.0f, 1.0f) : 0.0f;
-}
-
-constexpr float blend(float a, float b, float t) {
-    return a + (b - a) * t;
 }
 
 // The angle between the nose and the motion of a point of the car. A point that hardly moves does not skid.
@@ -126,7 +125,7 @@ float azimuth_effect(const settings::Steering& section, float azimuth) {
                              section.hit_at_front};
     const float position = std::clamp((azimuth + 90) * 0.033333335f, 0.0f, 6.0f);
     const int band = std::min(qv_base::to_int<int>(position), 5);
-    return blend(effects[band], effects[band + 1], position - static_cast<float>(band));
+    return mix(effects[band], effects[band + 1], position - static_cast<float>(band));
 }
 
 // Who is lighter is nudged more. With an effect of 1 this is the share of the momentum between the two, times 2.
@@ -153,12 +152,12 @@ std::optional<SteeringResult::Nudge> nudge(const settings::Steering& section, fl
         const float speed = std::abs(hit.driver->lateral_speed);
         speed_effect = speed > section.max_effect_collision_speed
                            ? section.effect_with_max_collision_speed
-                           : blend(section.effect_without_collision_speed, section.effect_with_max_collision_speed,
-                                   ratio(speed, section.max_effect_collision_speed));
+                           : mix(section.effect_without_collision_speed, section.effect_with_max_collision_speed,
+                                 ratio(speed, section.max_effect_collision_speed));
         if (hit.driver->steer_direction * effect <= 0) {
             persistence_effect =
-                blend(section.effect_without_persistent_steering, section.effect_with_persistent_steering,
-                      ratio(hit.driver->persistent_steer, section.persistent_steering_time));
+                mix(section.effect_without_persistent_steering, section.effect_with_persistent_steering,
+                    ratio(hit.driver->persistent_steer, section.persistent_steering_time));
         }
     }
 

@@ -67,6 +67,11 @@ TEST(Lane, MovesAcrossTheRoad) {
     position.lateral = 0.255f;
     strip.set_offset(position, 0.3f, 0);
     EXPECT_EQ(position.lateral, 0.25f) << "it snaps when it is near";
+
+    Lane point = strip;
+    for (Node& node : point.nodes) node.width = 0;
+    point.set_offset(position, 1, 0);
+    EXPECT_EQ(position.lateral, 0.5f) << "a road may narrow to a point";
 }
 
 TEST(Lane, AdvancesLinkByLinkAndStopsWhereTheRouteEnds) {

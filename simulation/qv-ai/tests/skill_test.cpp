@@ -22,10 +22,11 @@ const RaceProgress second_lap = {.own_place = 2,
                                  .lap_length = 1000,
                                  .race_time = 30};
 const DriverScript keeps_behind = {.initial_gap = 50, .final_gap = -50, .base_skill = 0.8f};
+const SkillSettings usual;
 
 TEST(DriverScript, SlowsDownAheadOfItsGap) {
     DriverScript script = keeps_behind;
-    const auto result = script.tick(second_lap, {});
+    const auto result = script.tick(second_lap, usual);
     EXPECT_NEAR(result.skill, 0.70086f, 1e-5f);
     EXPECT_EQ(result.gap, 100);
     EXPECT_NEAR(result.target_gap, 9.2593f, 1e-4f);
@@ -40,22 +41,33 @@ TEST(DriverScript, RisesLessTowardsTheFinish) {
         race.own_distance = 3000 - to_finish;
         race.player_distance = race.own_distance + 240;
         DriverScript script = {.base_skill = 0.5f};
-        EXPECT_NEAR(script.tick(race, {}).skill, skill, 1e-5f) << to_finish;
+        EXPECT_NEAR(script.tick(race, usual).skill, skill, 1e-5f) << to_finish;
 
         race.lap_count = 4294967295;
-        EXPECT_NEAR(script.tick(race, {}).skill, 0.8f, 1e-5f) << "there is no finish, and the script never gets on";
+        EXPECT_NEAR(script.tick(race, usual).skill, 0.8f, 1e-5f) << "there is no finish, and the script never gets on";
     }
+}
+
+TEST(DriverScript, MayEndWhereItBegins) {
+    RaceProgress start = second_lap;
+    start.laps_done = 0;
+    start.lap_fraction = 0;
+    DriverScript script = keeps_behind;
+    SkillSettings at_once;
+    at_once.difficulty.script_end = 0;
+    EXPECT_EQ(script.tick(start, at_once).target_gap, 50);
+    EXPECT_EQ(script.tick(second_lap, at_once).target_gap, -50);
 }
 
 TEST(DriverScript, KnowsWhenNotToFollowTheRace) {
     DriverScript script = keeps_behind;
-    EXPECT_EQ(script.tick({}, {}).skill, 1);
+    EXPECT_EQ(script.tick({}, usual).skill, 1);
     RaceProgress start = second_lap;
     start.race_time = 9.9f;
-    EXPECT_EQ(script.tick(start, {}).skill, 1);
+    EXPECT_EQ(script.tick(start, usual).skill, 1);
     script.mode = 1;
     script.fixed_skill = 0.4f;
-    EXPECT_EQ(script.tick({}, {}).skill, 0.4f);
+    EXPECT_EQ(script.tick({}, usual).skill, 0.4f);
 }
 
 TEST(Skill, FollowsTheDistanceToThePlayer) {

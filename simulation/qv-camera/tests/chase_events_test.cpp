@@ -146,6 +146,13 @@ TEST(ChaseEvents, KeepStillInAnOrdinaryRace) {
     }
 }
 
+TEST(ChaseEvents, MoveAPointAlongTheAxesOfACar) {
+    V3 point = {1, 2, 3};
+    const Basis turned_left = {{0, 0, -1}, {0, 1, 0}, {1, 0, 0}};
+    EXPECT_EQ(chase_events::adjust_position({1, 10, 100}, turned_left, point), 2);
+    EXPECT_EQ(point, (V3{101, 12, 2}));
+}
+
 // Where the free look puts the eye must not depend on the compass.
 TEST(ChaseEvents, LookAroundTheCarFromBehindTheView) {
     for (const float heading : {0.0f, 1.0f, 3.0f, 5.0f}) {

@@ -21,6 +21,7 @@ TEST(Noise, IsTheSameEverywhere) {
 TEST(Noise, HasOneLayerLessThanOctavesAndEndsForAnyNumberOfThem) {
     EXPECT_EQ(noise::fbm_plain(3, 0.5f, 1), 0);
     EXPECT_EQ(noise::fbm_plain(3, 0.5f, -7), 0);
+    EXPECT_EQ(noise::fbm_plain(3, 0.5f, -2147483647 - 1), 0);
     EXPECT_EQ(noise::fbm_plain(3, 0.5f, 2), noise::plain(3));
     EXPECT_NEAR(noise::fbm_plain(3, 0.5f, 2147483647), noise::fbm_plain(3, 0.5f, 30), 1e-6f);
     EXPECT_EQ(noise::fbm3(3, 0.5f, 2, 2, 9).z, noise::seeded(43, 9));

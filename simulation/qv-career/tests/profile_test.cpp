@@ -74,6 +74,7 @@ TEST(Profile, TellsOfEachLineThatItCannotUse) {
         {"[episode x]\nplay_order = 2", "line 2: ignored `play_order = 2`"},
         {"[episode 0]\nplay_order = +", "line 2: ignored `play_order = +`"},
         {"[episode 0]\nevent = 1 2 3", "line 2: ignored `event = 1 2 3`"},
+        {"[episode 0]\nevent = 1 2 nan 0", "line 2: ignored `event = 1 2 nan 0`"},
         {"[championship]\nplayer 8 = 1", "line 2: ignored `player 8 = 1`"},
         {"[garage]\nfavourite 3 = car", "line 2: ignored `favourite 3 = car`"},
         {"[garage]\npalette car = red", "line 2: ignored `palette car = red`"},

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <limits>
 
 #include "qv-base/fatal.hpp"
 #include "qv-driving/body_adapter.hpp"
@@ -192,6 +193,14 @@ TEST(Car, PushesAnotherCarAndNeverDrivesThroughIt) {
     EXPECT_LT(track.velocity().z, 13);
 }
 
+TEST(Car, DrivesOnAfterControlsThatMakeNoSense) {
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN();
+    TestTrack track;
+    track.run(60, {.steer = nan, .throttle = nan, .brake = nan, .handbrake = true, .handbrake_pull = nan});
+    track.run(120, {.throttle = 1});
+    EXPECT_GT(track.velocity().z, 8);
+}
+
 // The wall consists of cells of 2 m: at none of their seams may the hull catch.
 TEST(Car, SlidesAlongAWallAndKeepsItsSpeed) {
     for (const float angle : {2.0f, 10.0f, 20.0f}) {
@@ -231,6 +240,19 @@ TEST(Car, DrivesOnAlongAWallThatItHits) {
         EXPECT_GT(track.velocity().z, 10) << angle;
         EXPECT_GT(track.origin().x, 6) << angle;
     }
+}
+
+// As on the outside of a fast bend where the road falls away.
+TEST(Car, FallsBesideAWallThatItIsPressedAgainst) {
+    TestTrack track({7, 10, -100});
+    track.add(plate({{{8, 0, -300}, {8, 0, 300}, {8, 20, 300}, {8, 20, -300}}}, 300, 10));
+    track.world.set_velocity(track.car.body(), {0, 0, 30}, {});
+    for (int i = 0; i < 60; ++i) {
+        track.world.apply_force(track.car.body(), {100'000, 0, 0});
+        track.tick();
+    }
+    EXPECT_EQ(track.car.sim().since_contact, 0);
+    EXPECT_NEAR(track.origin().y, 10 - 9.81f / 2, 0.3f);
 }
 
 TEST(Car, NotesItsPoseForARewind) {
@@ -384,6 +406,12 @@ TEST(Car, DrivesOnWhereItsCrashIsEnded) {
     run(120);
     EXPECT_FALSE(track.car.sim().crashing());
     EXPECT_GT(track.status.forward_mph, 15);
+
+    const DrivingMoment moment = track.car.moment(track.world);
+    track.car.sim().blow = qv_vehicle::CrashBlow{.cause = qv_vehicle::CrashCause::Crushed};
+    track.car.wind_back(track.world, {{}, track.origin()}, moment);
+    run(1);
+    EXPECT_FALSE(track.car.sim().crashing()) << "what hit it while its past was shown is undone";
 }
 
 // A hull that is told to meet nothing has to go through the world's next contacts before it counts for the car as well.

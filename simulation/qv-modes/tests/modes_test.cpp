@@ -194,6 +194,20 @@ TEST(Survival, SurvivesATrackWithoutLengthAndStepsOfNothing) {
     EXPECT_EQ(survival->convoy.trucks[0].pos, 0);
 }
 
+TEST(Survival, SurvivesATemplateThatTakesMoreLevelsThanCanBeCounted) {
+    const ModeSetup trucks = ModeSetup::parse(
+        "/GameLogic/Nemesis/TruckTemplate/cNemesisLevelComponent/Player Wrecked:\n"
+        "\t'Levels To Lose When Player Wrecked' = 9e9;\n");
+    const float distances[] = {100, 250, 400};
+    auto survival = run::Survival::create(ModeSetup::parse(survival_mode), trucks, 2000, 0, distances);
+    for (int update = 1; update < 1800; ++update) {
+        run::SurvivalInput input = drive(update);
+        input.wreck_state = update % 300 == 299 ? 1 : 0;
+        survival->update(input);
+    }
+    EXPECT_EQ(survival->levels_lost, 3);  // of three that were overtaken
+}
+
 TEST(Countdown, PaysEveryOvertakeAtTheRateOfTheLast) {
     survival::Countdown countdown(
         {.enabled = true, .initial = 100, .overtake = true, .per_overtake = 100, .reduction = 0.5f, .round_to = 10});
@@ -303,6 +317,15 @@ TEST(Helicopter, ShowsItsDamageInStages) {
         EXPECT_EQ(status.destroyed_now, hit == 16);
     }
     EXPECT_THAT(stages, ElementsAre(0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3));
+}
+
+TEST(Helicopter, SurvivesATemplateWhoseHitsMendIt) {
+    heli::Session session(true, {},
+                          ModeSetup::parse(std::string(helicopter) + "\tDamageForLevelOnePowerplay = -9e9;\n"));
+    heli::HeliStatus status;
+    for (int hit = 0; hit < 3; ++hit) status = session.update({.dt = tick, .hits = 1});
+    EXPECT_EQ(status.health, 1);
+    EXPECT_EQ(status.stage, -1);
 }
 
 TEST(Helicopter, IsWorthLessTheLongerItLives) {

@@ -187,9 +187,15 @@ TEST_F(PlankOnTwoPoints, IsHeldInOneRoundWhenTheyAreSolvedTogether) {
 }
 
 TEST_F(PlankOnTwoPoints, BreaksThroughAWeakOne) {
-    solve(one_round, {jacobians::Point{.strength = 0.1f}, jacobians::Point{}});
-    EXPECT_FLOAT_EQ(touches[0].normals[0].impulse, 0.1f);
-    EXPECT_GT(touches[0].normals[1].impulse, 0.25f);
+    const auto start = movers;
+    for (const bool in_pairs : {false, true}) {
+        movers = start;
+        auto settings = one_round;
+        settings.in_pairs = in_pairs;
+        solve(settings, {jacobians::Point{.strength = 0.1f}, jacobians::Point{}});
+        EXPECT_FLOAT_EQ(touches[0].normals[0].impulse, 0.1f);
+        EXPECT_GT(touches[0].normals[1].impulse, 0.25f);
+    }
 }
 
 TEST_F(PlankOnTwoPoints, IsBrakedWhereAPointRubsByItself) {

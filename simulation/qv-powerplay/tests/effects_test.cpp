@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "qv-base/fatal.hpp"
 #include "qv-powerplay/rest.hpp"
 #include "test_level.hpp"
 
@@ -210,6 +211,38 @@ TEST(Powerplays, ARepeatedModelTakesItsOldBodiesAway) {
     for (BodyId id = 0; id < world.body_count(); ++id) present += world.is_present(id);
     EXPECT_EQ(present, 1u);
     EXPECT_GT(world.body_count(), 3u);
+}
+
+// A damaged file may have fewer places than bones, fewer bones than tracks, and so on.
+TEST(Powerplays, PlayModelsWhoseListsDoNotMatch) {
+    const qv_base::FatalThrows fatal_throws;
+    TestLevel level = {.plays = {{.id = "lift", .timelines = {"plays/lift"}}},
+                       .timelines = {{.id = "lift",
+                                      .seconds = 1,
+                                      .effects = {{.name = "props/lift", .type = 5, .start = 0, .end = 1}}}},
+                       .models = {lift("props/lift")}};
+    level.models[0].bodies = {{"cabin", {2, 1, 0}, {1, 1, 1}}};
+    const demo::Bytes plays = level.files().powerplays;
+    const auto plays_ark = qv_assets::ark::MemArk::create(plays);
+
+    demo::Bytes bodies = demo::powerplay_bodies({}, {}, level.models);
+    int played = 0;
+    for (std::uint8_t& count : bodies) {
+        if (count != level.models[0].animation.bones.size()) continue;
+        --count;
+        const demo::Bytes archive = demo::archive::write({{"subtracks/a/docks.hkpps", bodies}});
+        ++count;
+        const auto level_ark = qv_assets::ark::MemArk::create(archive);
+        const auto library =
+            Library::build({.level_name = "docks", .level = &*level_ark, .powerplays = {&*plays_ark}}, U'a');
+        if (!library) continue;
+        World world = weightless();
+        Powerplays powerplays(*library);
+        powerplays.runner.start(0);
+        EXPECT_NO_THROW(powerplays.step(world, {}, {})) << "byte " << &count - bodies.data();
+        ++played;
+    }
+    EXPECT_GT(played, 10);
 }
 
 // ---- Remains

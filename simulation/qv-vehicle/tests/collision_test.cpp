@@ -87,6 +87,20 @@ TEST(Scrape, GroundLeadsACarUphillAndDoesNotThrowItOff) {
     }
 }
 
+TEST(Scrape, AWallCarriesNoCar) {
+    const V3 before{-1, -2, 20}, held{0, 0, 20};  // the wall's friction takes the fall away
+    const ContactEvent wall{.layer = layer::environment, .normal = {1, 0, 0}, .velocities = {before, {}}};
+    const ContactEvent roof{.layer = layer::car, .gives_way = true, .normal = {0, 1, 0}, .velocities = {before, {}}};
+    const auto fall = [&](std::initializer_list<ContactEvent> events) {
+        SimpleBody body = moving_car(held);
+        contact::process_events(section, {.velocity_before = before, .can_crash = false, .dt = dt},
+                                std::span(events.begin(), events.size()), body);
+        return body.velocity.y;
+    };
+    EXPECT_FLOAT_EQ(fall({wall}), -2 - 9.81f / 60);
+    EXPECT_EQ(fall({wall, roof}), 0) << "it lies on another car";
+}
+
 TEST(Scrape, AWallTurnsNoCarOver) {
     const ContactEvent wall{.layer = layer::environment, .normal = {0, 0, -1}, .velocities = {{0, 0, 20}, {}}};
     SimpleBody body = moving_car({});
