@@ -29,8 +29,7 @@ struct Bink {
     std::uint32_t rate_num = 0, rate_den = 0;
     std::uint32_t flags = 0;
     char revision = 0;
-    std::vector<std::uint32_t>
-        offsets;  // where each frame begins and the last one ends; bit 0 marks a complete picture
+    std::vector<std::uint32_t> offsets;  // where each frame begins, and the last one ends; bit 0: a complete picture
     std::span<const std::uint8_t> data;
 
     static std::expected<Bink, FormatError> parse(std::span<const std::uint8_t> bytes);

@@ -57,7 +57,7 @@ Shape define_shape(Reader& in, int version) {
 
 Styles styles(Reader& in, int version) {
     Styles styles;
-    const std::size_t fills = style_count(in, version, 4);
+    const std::size_t fills = style_count(in, version, 3);  // a gradient may have no colours
     styles.fills.reserve(fills);
     for (std::size_t i = 0; i < fills && in.ok(); ++i) styles.fills.push_back(fill_style(in, version > 2));
     const std::size_t lines = style_count(in, version, 5);

@@ -33,11 +33,14 @@ public:
         made_ += bytes;
         return spend(bytes) && (held_ + made_ <= most_memory || overdraw("out of memory"));
     }
+    // For the values that one action moves. A few are paid for with its step.
+    [[nodiscard]] bool pay_for(std::size_t values) { return values <= few || spend(values * element); }
     // For small things, which are made even when there is no room: the script ends at its next action.
     void charge(std::size_t bytes) { static_cast<void>(make(bytes)); }
     void unmake(std::size_t bytes) { made_ -= bytes; }  // given back at once
 
     bool is_overdrawn() const { return steps_ > step_limit_; }
+    bool has_room() const { return step_limit_ != 0; }  // even without steps left, timelines go on
     std::string_view reason() const { return reason_; }
     std::uint64_t steps() const { return steps_; }
 
@@ -57,6 +60,7 @@ public:
     }
 
 private:
+    static constexpr std::size_t few = 32;
     static constexpr std::size_t smallest_collection = std::size_t{1} << 20;
 
     bool overdraw(std::string_view reason) {

@@ -76,6 +76,7 @@ Result Vm::call_script(const ScriptFn& function, const Value& self, std::span<co
     const FuncDef& def = *function.def;
     if (script_calls >= most_script_calls || nesting >= most_nesting) return too_deep(def.name->view());
     if (!stack.has_room(def.registers + 1U)) return std::unexpected(VmError{"operand stack exhausted"});
+    if (!account.pay_for(def.params.size())) return std::unexpected(overdrawn());
     const Depth called(script_calls), nested(nesting);
 
     Value* const mark = stack.top;

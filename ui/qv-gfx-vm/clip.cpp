@@ -67,7 +67,7 @@ ClipId Vm::new_clip(Clip clip) {
 
 ClipId Vm::create_clip(ClipId parent, std::int32_t depth, std::optional<std::uint16_t> character, std::string_view name,
                        bool from_timeline, const Xf& transform, ObjId init) {
-    if (parent == gone_clip || account.is_overdrawn()) return gone_clip;
+    if (parent == gone_clip || !account.has_room()) return gone_clip;
     if (!account.make(Account::clip + name.size())) {
         diag({"no room for another clip in ", clip_path(parent)});
         return gone_clip;

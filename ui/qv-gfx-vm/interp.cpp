@@ -150,6 +150,8 @@ Result Vm::exec(Frame& frame, std::uint32_t start, std::uint32_t end) {
                 stack.top = top;
                 if (!stack.has_room(action.count)) [[unlikely]]
                     return finish(std::unexpected(VmError{"operand stack exhausted"}));
+                if (!account.pay_for(action.count)) [[unlikely]]
+                    return finish(std::unexpected(overdrawn()));
                 const Pushed* const last = pushes + action.index + action.count;
                 for (const Pushed* pushed = pushes + action.index; pushed != last; ++pushed) {
                     const std::size_t index = pushed->index;

@@ -104,7 +104,7 @@ void Vm::clip_goto(ClipId id, std::uint32_t frame, Play play) {
     if (play != Play::keep) clip.is_playing = play == Play::play;
     const std::uint32_t from = std::exchange(clip.current_frame, target);
     if (from < target) {
-        for (std::uint32_t passed = from + 1; passed <= target && !account.is_overdrawn(); ++passed)
+        for (std::uint32_t passed = from + 1; passed <= target && account.has_room(); ++passed)
             run_frame_ops(id, passed, passed == target);
     } else {
         rewind(id, *timeline, target);

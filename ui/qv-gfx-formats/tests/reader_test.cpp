@@ -94,6 +94,10 @@ TEST(Shapes, ReadStylesOfEveryVersion) {
     EXPECT_TRUE(bitmap.repeating);
     EXPECT_FALSE(bitmap.smoothed);
 
+    const Bytes colourless = {3, 0x10, 0, 0, 0x10, 0, 0, 0x10, 0, 0, 0};  // gradients
+    Reader short_in(colourless);
+    EXPECT_EQ(shape::styles(short_in, 1).fills.size(), 3U);
+
     EXPECT_EQ(error_of({1, 0x11}, [](Reader& r) { r.u8(), shape::fill_style(r, true); }), "fill style type 0x11");
 }
 

@@ -6,8 +6,10 @@
 namespace qv_gfx_vm {
 namespace {
 
+using demo::ByteBuilder;
 using demo::Bytes;
 using demo::MovieTags;
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 TEST(RunawayScripts, EndWithAMessage) {
@@ -37,6 +39,35 @@ TEST(RunawayScripts, EndWithAMessage) {
         vm.host.events.clear();
         vm.tick();
         EXPECT_EQ(vm.get_path("_x"), Arg(0)) << source;
+    }
+}
+
+TEST(RunawayScripts, DoNotStopTheTimeline) {
+    MovieTags movie;
+    movie.sprite(1, MovieTags().frame()).run_first("while (true) {}").place({.character = 1, .name = "box"}).frame();
+    Vm vm;
+    vm.load(parsed(movie));
+    EXPECT_THAT(vm.diags, ElementsAre("script error: step budget exhausted [_level0]"));
+    EXPECT_EQ(vm.get_path("box._visible"), Arg(true));
+}
+
+// Few steps that each move very many values: they are paid for as well, or such a script would run for minutes.
+TEST(RunawayBlocks, PayForWhatOneStepMoves) {
+    const std::uint16_t many = 65'000;
+    const auto calls_forever = [](const ByteBuilder& definition) {
+        ByteBuilder block = definition;
+        block.u8(0x96).u16(8).u8(7).u32(0).u8(0).nul_text("f").u8(0x3D).u8(0x17);
+        return block.u8(0x99).u16(2).u16(static_cast<std::uint16_t>(-18)).u8(0).bytes;
+    };
+    ByteBuilder pushes;  // function f() { many values, none of them used }
+    pushes.u8(0x9B).u16(6).nul_text("f").u16(0).u16(many + 3).u8(0x96).u16(many).fill(many, 2);
+    ByteBuilder parameters;  // of a function that does nothing
+    parameters.u8(0x9B).u16(many + 6).nul_text("f").u16(many).fill(many).u16(0);
+    for (const ByteBuilder& definition : {pushes, parameters}) {
+        Vm vm;
+        vm.load(parsed(MovieTags().tag(12, calls_forever(definition)).frame()));
+        EXPECT_THAT(vm.diags, ElementsAre("script error: step budget exhausted [_level0]"));
+        EXPECT_LT(vm.account.steps(), 100'000U);
     }
 }
 

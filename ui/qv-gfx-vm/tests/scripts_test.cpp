@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "testing.hpp"
+#include "writers/script.hpp"
 
 namespace qv_gfx_vm {
 namespace {
@@ -39,6 +40,16 @@ TEST(Scripts, Compute) {
         {"trace([1, undefined, null, [], 'a']); trace({a: 1}); trace([].push); trace(this);",
          "1,,,,a|[object Object]|[type Function]|_level0"},
     });
+}
+
+// The compiler of the demo's movies, seen through what its scripts do.
+TEST(Scripts, CountBeforeOrAfterTheyAreRead) {
+    expect_outputs({
+        {"var n = 1; trace(n++ + '/' + n + '/' + ++n + '/' + n-- + '/' + n);", "1/2/3/3/2"},
+        {"function f() { var n = 1; var a = []; a[n++] = n; a.n = 5; trace(a + '/' + a.n-- + '/' + a.n); } f();",
+         ",2/5/4"},
+    });
+    EXPECT_THROW(demo::script("while (true) { break; }"), std::invalid_argument);
 }
 
 TEST(Scripts, FindNamesFromTheInsideOut) {
