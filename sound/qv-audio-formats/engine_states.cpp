@@ -4,26 +4,13 @@
 #include <ranges>
 
 #include "qv-audio-formats/elements.hpp"
+#include "qv-base/xml_comments.hpp"
 
 namespace qv_audio_formats {
 
 namespace {
 
 using Node = Elements::Node;
-
-// Comments go before the XML is read: the files have some that XML would not allow. One without an end takes the rest.
-std::string without_comments(std::string_view text) {
-    constexpr std::string_view opening = "<!--", closing = "-->";
-    std::string kept;
-    while (true) {
-        const std::size_t start = text.find(opening);
-        kept += text.substr(0, start);
-        if (start == text.npos) return kept;
-        const std::size_t end = text.find(closing, start + opening.size());
-        if (end == text.npos) return kept;
-        text.remove_prefix(end + closing.size());
-    }
-}
 
 AudioState read_state(Elements& in, const Node& element, std::vector<FloatParameter>& settings) {
     AudioState state;
@@ -49,7 +36,7 @@ AudioState read_state(Elements& in, const Node& element, std::vector<FloatParame
 
 Result<EngineStates> EngineStates::parse(std::string_view text) {
     Elements in;
-    const Node root = in.parse(without_comments(text));
+    const Node root = in.parse(qv_base::without_xml_comments(text));
     const Node* found = nullptr;
     root.walk([&](const Node& element) {
         if (!found && element.name == "AudioStates") found = &element;

@@ -30,16 +30,18 @@ std::string_view without_endings(std::string_view name, std::string_view ending)
 // ---- Sample banks
 
 std::expected<FsbFile, std::string> FsbFile::open(const std::filesystem::path& path) {
-    const auto failure = [&](const std::error_code& error) {
-        return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error.message()));
+    const auto failure = [&](const std::string& error) {
+        return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error));
     };
     errno = 0;
     std::ifstream file(path, std::ios::binary);
-    if (!file) return failure({errno, std::generic_category()});
+    if (!file) return failure(std::error_code(errno, std::generic_category()).message());
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(path, error);
-    if (error) return failure(error);
-    return open(Data(std::move(file)), size);
+    if (error) return failure(error.message());
+    auto bank = open(Data(std::move(file)), size);
+    if (!bank) return failure(bank.error());
+    return bank;
 }
 
 std::expected<FsbFile, std::string> FsbFile::open(Bytes bytes) {

@@ -9,7 +9,10 @@
 namespace qv_audio {
 
 std::optional<GearTable> GearTable::from_settings(std::span<const qv_audio_formats::FloatParameter> settings) {
-    const auto find = [&](std::string_view name) { return qv_audio_formats::engine_states::find(settings, name); };
+    const auto find = [&](std::string_view name) {
+        const auto value = qv_audio_formats::engine_states::find(settings, name);
+        return value && std::isfinite(*value) ? value : std::nullopt;
+    };
     const auto count = find("SettingGearCount");
     if (!count) return std::nullopt;
 
@@ -25,7 +28,7 @@ std::optional<GearTable> GearTable::from_settings(std::span<const qv_audio_forma
     if (table.gears.empty()) return std::nullopt;
     table.idle_rpm = table.gears.front().rpm_low;
     table.max_rpm = find("SettingsRevLimiterActivateRpm").value_or(table.max_rpm);
-    table.rpm_rate = find("SettingsBlipRpmSpeed").value_or(table.rpm_rate);
+    if (const auto rate = find("SettingsBlipRpmSpeed"); rate && *rate >= 0) table.rpm_rate = *rate;
     return table;
 }
 
@@ -49,7 +52,7 @@ void EngineModel::update(float speed, float throttle, float dt) {
     speed = std::abs(speed);
     gear = table.gear_for(speed);
     rpm += std::clamp(table.target_rpm(speed) - rpm, -step, step);
-    load += (1 - std::exp(-load_rate * dt)) * (std::clamp(throttle, 0.0f, 1.0f) - load);
+    load += (1 - static_cast<float>(std::exp(double{-load_rate * dt}))) * (std::clamp(throttle, 0.0f, 1.0f) - load);
 }
 
 }  // namespace qv_audio

@@ -25,7 +25,7 @@ struct GearTable {
     float max_rpm = 6000;
     float rpm_rate = 6000;  // greatest change in a second
 
-    // Nothing when the settings leave a gear open.
+    // Nothing when the settings leave a gear open. A value that no engine can have counts as missing.
     static std::optional<GearTable> from_settings(std::span<const qv_audio_formats::FloatParameter> settings);
 
     std::size_t gear_for(float speed) const;  // index; there must be a gear

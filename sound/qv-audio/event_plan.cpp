@@ -139,7 +139,7 @@ std::vector<Shot> EventPlan::shots(std::span<const float> values, std::uint32_t&
             if (!(loudness > 0)) continue;
             shots.push_back({.wave = &choose(sound.waves, seed),
                              .volume = loudness,
-                             .pitch = std::exp2(octaves),
+                             .pitch = static_cast<float>(std::exp2(double{octaves})),
                              .loops = sound.loops && !plays_once});
         }
     }

@@ -80,6 +80,7 @@ void GameAudio::use_grain_engine(GrainEngine engine, std::string_view bank_name)
 
 void GameAudio::use_state_engine(state::Engine engine) {
     state_engine_ = std::move(engine);
+    grain_->use_drives();
 }
 
 void GameAudio::use_ai_engines(std::vector<std::string> names) {
@@ -156,7 +157,7 @@ state::Input GameAudio::state_input(const Feed& feed) const {
 // The substitutes are silent where the game's own sounds play.
 void GameAudio::steer_loops(const Feed& feed) {
     const float mph = std::abs(feed.speed_mph);
-    const float wind = std::pow(std::clamp((mph - 30) / 100, 0.0f, 1.0f), 1.5f);
+    const auto wind = static_cast<float>(std::pow(std::clamp((mph - 30) / 100, 0.0f, 1.0f), 1.5));
     const float slide = std::clamp((feed.slide - 0.2f) * 2, 0.0f, 1.0f);
     const float skid =
         has_tyre_events_ ? 0 : 0.6f * slide * 0.25f * static_cast<float>(std::min<int>(feed.wheels_down, 4));

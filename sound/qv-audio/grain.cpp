@@ -229,7 +229,8 @@ int GrainEngine::pitched(int length) {
     pitch_offset_ += std::max(std::min(change, tuning.pitch_slew), -tuning.pitch_slew);
     if (std::isnan(pitch_offset_)) pitch_offset_ = 0;
     pitch_offset_ = std::clamp(pitch_offset_, -greatest_pitch_offset, greatest_pitch_offset);
-    return std::max(qv_base::to_int<int>(std::exp2(-pitch_offset_ / 12) * static_cast<float>(length)), 0);
+    const auto stretch = static_cast<float>(std::exp2(double{-pitch_offset_ / 12}));
+    return std::max(qv_base::to_int<int>(stretch * static_cast<float>(length)), 0);
 }
 
 // All grains are stretched to the length of the block.

@@ -8,6 +8,11 @@ void GrainControl::set(float rpm, float load) {
     orders_.load = load;
 }
 
+void GrainControl::use_drives() {
+    const std::scoped_lock lock(mutex_);
+    orders_.uses_drives = true;
+}
+
 void GrainControl::drive(const GrainDrive& drive) {
     const std::scoped_lock lock(mutex_);
     if (orders_.drive) {
@@ -19,7 +24,6 @@ void GrainControl::drive(const GrainDrive& drive) {
         }
     }
     orders_.drive = drive;
-    orders_.is_driven = true;
 }
 
 float GrainControl::rpm() const {
@@ -37,7 +41,7 @@ void GrainControl::render(GrainEngine& engine, std::span<float> block) {
     }
     for (std::size_t i = 0; i < orders.shot_count; ++i) engine.fire(orders.shots[i]);
     if (orders.drive) engine.drive(*orders.drive);
-    if (orders.is_driven) {
+    if (orders.uses_drives) {
         engine.render_driven(block);
     } else {
         engine.render(orders.rpm, orders.load, block);

@@ -16,8 +16,9 @@ public:
     // By its revs and its load alone, both from 0 to 1.
     void set(float rpm, float load);
 
-    // By the state machine. From now on, `set` has no effect. When the engine has not taken the last drive yet, its
-    // shots are made up for.
+    // Or by a state machine: from now on `set` has no effect, and the engine is silent until the first drive. When it
+    // has not taken the last one yet, that one's shots are made up for.
+    void use_drives();
     void drive(const GrainDrive& drive);
 
     float rpm() const;  // 0 to 1, as it was heard last
@@ -28,7 +29,7 @@ public:
 private:
     struct Orders {
         float rpm = 0, load = 0;
-        bool is_driven = false;
+        bool uses_drives = false;
         std::optional<GrainDrive> drive;
         std::array<ShotTrigger, 64> shots;  // of drives that were replaced
         std::size_t shot_count = 0;

@@ -43,8 +43,8 @@ Limiter::Limiter(std::uint32_t sample_rate, bool dc_filter) : dc_filter_(dc_filt
     gains_.assign(padded(window_), 1);
     minima_.assign(padded(window_), 0);
     std::fill_n(minima_.begin(), window_, 1.0f);
-    release_rate_ = 1 - std::exp(-1 / (release * rate));
-    dc_keep_ = std::exp(-dc_corner / rate);
+    release_rate_ = 1 - static_cast<float>(std::exp(-1 / (double{release} * rate)));
+    dc_keep_ = static_cast<float>(std::exp(-double{dc_corner} / rate));
 }
 
 Limiter::Frame Limiter::without_dc(const Frame& in) {
@@ -78,7 +78,7 @@ void Limiter::process(std::span<float> stereo) {
 
         ++stats.frames;
         if (gain < 1) {
-            const float reduction = -20 * std::log10(gain);
+            const auto reduction = static_cast<float>(-20 * std::log10(double{gain}));
             ++stats.reduced_frames;
             stats.largest_reduction = std::max(stats.largest_reduction, reduction);
             stats.reduction_sum += reduction;

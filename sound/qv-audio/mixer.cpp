@@ -3,18 +3,22 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qv-math/math.hpp"
+
 namespace qv_audio {
 
 namespace {
 
 constexpr float master_gain = 0.8f;
 constexpr float highest_pitch = 64;
+constexpr float loudest = 1000;  // 60 dB: beyond it, sums may no longer be numbers, and the limiter would keep them
+
+float limited(float value, float low, float high) {
+    return std::isnan(value) ? 0 : std::clamp(value, low, high);
+}
 
 VoiceParams sound(const VoiceParams& params) {
-    const auto limited = [](float value, float low, float high) {
-        return std::isnan(value) ? 0 : std::clamp(value, low, high);
-    };
-    return {std::isfinite(params.gain) ? params.gain : 0, limited(params.pan, -1, 1),
+    return {std::isfinite(params.gain) ? std::clamp(params.gain, -loudest, loudest) : 0, limited(params.pan, -1, 1),
             limited(params.pitch, 0, highest_pitch)};
 }
 
@@ -59,7 +63,7 @@ Mixer::Gains Mixer::gains_for(const Voice& voice) {
     constexpr float quarter_pi = 0.7853982f, root_of_2 = 1.4142135f;
     const float angle = (voice.params.pan + 1) * quarter_pi;
     const float gain = voice.params.gain * (voice.clip.channels > 1 ? root_of_2 : 1);
-    return {std::cos(angle) * gain, std::sin(angle) * gain};
+    return {qv_math::cosine(angle) * gain, qv_math::sine(angle) * gain};
 }
 
 void Mixer::render(std::span<float> stereo) {
@@ -128,8 +132,9 @@ void Mixer::mix_sources(std::span<float> stereo) {
     mono_.assign(stereo.size() / 2, 0);
     for (const Source& source : sources_) source(mono_);
     for (std::size_t i = 0; i < mono_.size(); ++i) {
-        stereo[2 * i] += mono_[i];
-        stereo[2 * i + 1] += mono_[i];
+        const float value = limited(mono_[i], -loudest, loudest);
+        stereo[2 * i] += value;
+        stereo[2 * i + 1] += value;
     }
 }
 

@@ -44,7 +44,7 @@ float falling(float value, float from, float to) {
 }
 
 float gain_of_decibels(float level) {
-    return std::pow(10.0f, std::clamp(level, -60.0f, 60.0f) / 20);
+    return static_cast<float>(std::pow(10.0, std::clamp(level, -60.0f, 60.0f) / 20));
 }
 
 }  // namespace
@@ -59,7 +59,7 @@ float VoiceLaw::omni(float distance) const {
 
 float FocusLaw::gain(float distance, float cosine) const {
     constexpr float degrees_per_radian = 57.295776f;
-    const float angle = std::acos(std::clamp(cosine, -1.0f, 1.0f)) * degrees_per_radian;
+    const float angle = static_cast<float>(std::acos(std::clamp<double>(cosine, -1, 1))) * degrees_per_radian;
     const float focus = std::max(falling(distance, near, far), falling(angle, inner_angle, outer_angle));
     const float inside = gain_of_decibels(focus_level), outside = gain_of_decibels(outside_level);
     return outside + focus * (inside - outside);

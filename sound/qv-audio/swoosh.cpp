@@ -5,23 +5,11 @@
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
+#include "qv-base/xml_comments.hpp"
 
 namespace qv_audio {
 
 namespace {
-
-std::string without_comments(std::string_view text) {
-    constexpr std::string_view begin = "<!--", end = "-->";
-    std::string rest;
-    while (true) {
-        const std::size_t comment = text.find(begin);
-        rest += text.substr(0, comment);
-        if (comment == text.npos) return rest;
-        const std::size_t behind = text.find(end, comment + begin.size());
-        if (behind == text.npos) return rest;
-        text.remove_prefix(behind + end.size());
-    }
-}
 
 std::optional<float> number(std::string_view element, std::string_view name) {
     const auto text = swoosh::attr(element, name);
@@ -57,7 +45,7 @@ std::optional<std::string_view> swoosh::attr(std::string_view element, std::stri
 
 std::vector<SwooshBox> swoosh::parse_swooshes(std::string_view text) {
     constexpr std::string_view tag = "<AudioSwoosh";
-    const std::string without = without_comments(text);
+    const std::string without = qv_base::without_xml_comments(text);
     std::string_view rest = without;
     std::vector<SwooshBox> boxes;
     for (std::size_t start = rest.find(tag); start != rest.npos; start = rest.find(tag)) {

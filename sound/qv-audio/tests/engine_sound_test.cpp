@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "qv-audio/engine.hpp"
-#include "qv-audio/grain.hpp"
+#include "qv-audio/grain_control.hpp"
 #include "qv-audio/state/update.hpp"
 #include "qv-base/testing/damage.hpp"
 #include "writers/engine_bank.hpp"
@@ -108,6 +108,20 @@ TEST(GrainEngine, PlaysShotsOfTheKindsThatItHas) {
     engine.render(0, 0, sound);
     EXPECT_TRUE(engine.trigger(2, true, 0, 1));
     EXPECT_EQ(engine.voices_started(), 17u);
+}
+
+TEST(GrainControl, IsSilentUntilItsStateMachineDrivesIt) {
+    GrainEngine engine = engine_of(humming_engine());
+    GrainControl control;
+    control.use_drives();
+    std::vector<float> sound(output_rate);
+    control.set(0.5f, 0.5f);
+    control.render(engine, sound);
+    EXPECT_THAT(sound, Each(0.0f));
+    control.drive({.rpm = 0.5f, .load = 0.5f});
+    control.render(engine, sound);
+    EXPECT_GT(std::ranges::max(sound), 0.1f);
+    EXPECT_FLOAT_EQ(control.rpm(), 0.5f);
 }
 
 TEST(GrainEngine, SurvivesSettingsThatAreNoNumbers) {
@@ -276,6 +290,10 @@ TEST(GearTable, NeedsAllValuesOfItsGears) {
     ASSERT_TRUE(table);
     EXPECT_EQ(table->gears.size(), 2u);
     EXPECT_EQ(table->rpm_rate, 3000);
+    for (const float senseless : {-1.0f, NAN}) {
+        settings.push_back({"SettingsBlipRpmSpeed", senseless});
+        EXPECT_EQ(GearTable::from_settings(settings)->rpm_rate, 6000) << "an engine can always change its revs";
+    }
     std::erase_if(settings, [](const FloatParameter& setting) { return setting.name == "SettingGear_2_SpeedHigh"; });
     EXPECT_FALSE(GearTable::from_settings(settings));
     EXPECT_FALSE(GearTable::from_settings({}));

@@ -131,6 +131,23 @@ TEST(Mixer, SurvivesSenselessParameters) {
         for (const float value : render(mixer, 1000)) ASSERT_TRUE(std::isfinite(value));
 }
 
+// The limiter remembers what it heard, so it must not hear what is no number.
+TEST(Mixer, IsHeardAgainAfterSenselessSound) {
+    constexpr float nan = std::numeric_limits<float>::quiet_NaN(), largest = std::numeric_limits<float>::max();
+    Mixer mixer(rate);
+    mixer.set_limiter(Limiter(rate, true));
+    mixer.add_source([&, damaged = true](std::span<float> block) mutable {
+        if (damaged) std::ranges::fill(block, nan);
+        damaged = false;
+    });
+    for (const float gain : {largest, -largest}) mixer.play(counting(90), {.gain = gain}, false);
+    render(mixer, 100);
+    mixer.play(counting(90), {}, true);
+    const std::vector<float> sound = render(mixer, 2 * rate);
+    for (const float value : sound) ASSERT_TRUE(std::isfinite(value));
+    EXPECT_GT(std::ranges::max(std::span(sound).last(200)), 0.1f);
+}
+
 TEST(Mixer, PlaysSourcesOnBothSidesAndKeepsOddEndsSilent) {
     Mixer mixer(rate);
     for (int i = 0; i < 2; ++i)
