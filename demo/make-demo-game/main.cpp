@@ -4,6 +4,8 @@
 #include <iostream>
 
 #include "make-demo-game/content/content.hpp"
+#include "qv-base/files.hpp"
+#include "qv-system/system.hpp"
 
 namespace {
 
@@ -37,15 +39,16 @@ constexpr void (*subjects[])(demo::Game&) = {
 
 }  // namespace
 
-int main(int argument_count, char** arguments) {
-    if (argument_count != 2) {
+int main(int argument_count, char** argument_values) {
+    const auto arguments = qv_system::arguments(argument_count, argument_values);
+    if (arguments.size() != 1) {
         std::cerr << "usage: make-demo-game FOLDER\n";
         return 2;
     }
     try {
         demo::Game game;
         for (const auto add : subjects) add(game);
-        demo::write_game(game, arguments[1]);
+        demo::write_game(game, qv_base::path_from_utf8(arguments[0]));
     } catch (const std::exception& error) {
         std::cerr << "make-demo-game: " << error.what() << "\n";
         return 1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <stdexcept>
 
 #include "writers/script.hpp"
 
@@ -77,6 +78,7 @@ Bytes edges(const std::vector<std::vector<Point>>& outlines) {
             const Point from = outline[i], to = outline[(i + 1) % outline.size()];
             const std::int32_t dx = to[0] - from[0], dy = to[1] - from[1];
             const int width = std::max(bits_for({dx, dy}), 2);
+            if (width > 17) throw std::length_error("an edge of a shape is longer than 3276 pixels");
             out.bits(0b11, 2)
                 .bits(static_cast<std::uint32_t>(width - 2), 4)
                 .bits(1, 1)

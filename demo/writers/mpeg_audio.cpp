@@ -132,7 +132,7 @@ private:
 int scale_factor(const Subbands* rows, int subband) {
     float peak = 1e-9f;
     for (int row = 0; row < 12; ++row) peak = std::max(peak, std::abs(rows[row][subband]));
-    return std::clamp(static_cast<int>(std::floor((1 - std::log2(peak)) * 3)), 0, 62);
+    return std::clamp(static_cast<int>(std::floor((1 - std::log2(double{peak})) * 3)), 0, 62);
 }
 
 void write_frame(const float* samples, std::vector<Analysis>& channels, Bytes& bytes) {

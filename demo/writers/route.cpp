@@ -2,16 +2,17 @@
 
 #include <cmath>
 
+#include "writers/functions.hpp"
 #include "writers/name_crc.hpp"
 
 namespace demo {
 
 Point ahead_of(float heading, float slope) {
-    return {std::cos(slope) * std::sin(heading), std::sin(slope), std::cos(slope) * std::cos(heading)};
+    return {cos(slope) * sin(heading), sin(slope), cos(slope) * cos(heading)};
 }
 
 Point left_of(float heading) {
-    return {std::cos(heading), 0, -std::sin(heading)};
+    return {cos(heading), 0, -sin(heading)};
 }
 
 Point right_of(float heading) {
@@ -29,8 +30,8 @@ Point unit(const Point& vector) {
 // The turn, as a quaternion, after which z looks along the road and x to the left of it: first up the slope, then
 // round to the heading.
 ByteBuilder& add_orientation(ByteBuilder& out, float heading, float slope) {
-    const float turn_sine = std::sin(heading / 2), turn_cosine = std::cos(heading / 2);
-    const float nod_sine = -std::sin(slope / 2), nod_cosine = std::cos(slope / 2);
+    const float turn_sine = sin(heading / 2), turn_cosine = cos(heading / 2);
+    const float nod_sine = -sin(slope / 2), nod_cosine = cos(slope / 2);
     return out.f32(turn_cosine * nod_sine)
         .f32(turn_sine * nod_cosine)
         .f32(-turn_sine * nod_sine)
@@ -80,7 +81,7 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     out.fill(8);
     const Point way = link.end.position - link.start.position;
     const Point up = unit(cross(way, left_of(link.start.heading)));
-    add_orientation(out, std::atan2(way[0], way[2]), std::atan2(way[1], std::hypot(way[0], way[2])));
+    add_orientation(out, atan2(way[0], way[2]), atan2(way[1], std::hypot(way[0], way[2])));
     append(out, ahead_of(link.start.heading, link.start.slope)).u32(0);
     append(out, -1.f * ahead_of(link.end.heading, link.end.slope)).u32(0);
     append(out, unit(cross(up, end_low - start_low))).u32(0);

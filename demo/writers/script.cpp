@@ -322,11 +322,13 @@ private:
         if (number) {
             act(store_register, *number);
             if (!wanted) act(pop);
-            return;
+        } else {
+            if (wanted) act(store_register, 0);
+            act(place.kind == Kind::member ? set_member : set_variable);
+            if (wanted) push_register(0);
         }
-        if (wanted) act(store_register, 0);
-        act(place.kind == Kind::member ? set_member : set_variable);
-        if (wanted) push_register(0);
+        const bool gives_old_value = node.number != 0;
+        if (wanted && gives_old_value) act(node.text == "++" ? decrement : increment);
     }
     std::optional<std::uint8_t> register_of(const Node& node) const {
         if (node.kind != Kind::name || !registers_) return std::nullopt;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstdio>
 #include <cstdlib>
+#include <stdexcept>
 #include <utility>
 
 namespace demo::script_source {
@@ -68,6 +68,8 @@ private:
     }
 
     Node statement() {
+        for (const std::string_view missing : {"break", "continue"})
+            if (take(missing)) fail("there is no " + std::string(missing), rest_);
         if (take(";")) return {};
         if (take("{")) return block("}");
         if (take("var")) return variables();
@@ -157,7 +159,7 @@ private:
         }
         Node value = suffixes(primary(), true);
         for (const std::string_view sign : {"++", "--"})
-            if (take(sign)) return {Kind::assign, std::string(sign), 0, {std::move(value)}};
+            if (take(sign)) return {Kind::assign, std::string(sign), 1, {std::move(value)}};
         return value;
     }
     Node suffixes(Node value, bool calls) {
@@ -221,9 +223,7 @@ private:
 }  // namespace
 
 void fail(std::string_view what, std::string_view where) {
-    std::fprintf(stderr, "script: %.*s at \"%.*s\"\n", static_cast<int>(what.size()), what.data(),
-                 static_cast<int>(std::min<std::size_t>(where.size(), 40)), where.data());
-    std::exit(1);
+    throw std::invalid_argument("script: " + std::string(what) + " at \"" + std::string(where.substr(0, 40)) + "\"");
 }
 
 Node parse(std::string_view source) {

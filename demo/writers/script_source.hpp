@@ -23,7 +23,7 @@ enum class Kind {
     unary,
     binary,
     choice,
-    assign,  // text: the sign
+    assign,  // text: the sign; number: 1 when it gives the value from before, as i++ does
     block,
     variable,
     branch,
@@ -42,7 +42,7 @@ struct Node {
 
 Node parse(std::string_view source);
 
-// Ends the program: source is part of it.
+// Throws std::invalid_argument.
 [[noreturn]] void fail(std::string_view what, std::string_view where = {});
 
 }  // namespace demo::script_source

@@ -152,14 +152,18 @@ Bytes dds(const DdsHeader& header, const Bytes& payload) {
 }
 
 Bytes dds(const Picture& picture, Pixels pixels) {
+    std::vector<Picture> levels = {picture};
+    while (levels.back().width > 1 || levels.back().height > 1) levels.push_back(levels.back().half());
+    return dds(levels, pixels);
+}
+
+Bytes dds(const std::vector<Picture>& levels, Pixels pixels) {
     ByteBuilder payload;
-    append_level(payload, picture, pixels);
-    std::uint32_t mips = 1;
-    for (Picture level = picture; level.width > 1 || level.height > 1; ++mips) {
-        level = level.half();
-        append_level(payload, level, pixels);
-    }
-    return dds({.width = picture.width, .height = picture.height, .mips = mips, .code = code_of(pixels)},
+    for (const Picture& level : levels) append_level(payload, level, pixels);
+    return dds({.width = levels.front().width,
+                .height = levels.front().height,
+                .mips = static_cast<std::uint32_t>(levels.size()),
+                .code = code_of(pixels)},
                payload.bytes);
 }
 

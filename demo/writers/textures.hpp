@@ -43,7 +43,8 @@ struct DdsHeader {
 namespace textures {
 
 Bytes dds(const DdsHeader& header, const Bytes& payload);
-Bytes dds(const Picture& picture, Pixels pixels);  // with all its levels, down to a single pixel
+Bytes dds(const Picture& picture, Pixels pixels);              // with all its levels, down to a single pixel
+Bytes dds(const std::vector<Picture>& levels, Pixels pixels);  // each half as large as the one before
 
 struct Texture {
     std::uint32_t identifier;  // by which models name it

@@ -33,33 +33,36 @@ struct BodyShape {
     const CarFrame& frame;
     std::vector<Rib> ribs;  // from the tail to the nose
     float sill;
+    float tail_edge;  // the lower edge of the tail: high enough to show the tyres to who drives behind
     Cabin cabin;
     float wing;  // how high above the tail; 0 for none
 };
 
 const BodyShape bodies[] = {
     {.frame = muscle_car,
-     .ribs = {{-2.15f, 0.84f, 0.74f, 0.84f},
-              {-2, 0.9f, 0.8f, 0.9f},
-              {-1.5f, 0.95f, 0.8f, 0.91f},
+     .ribs = {{-1.9f, 0.84f, 0.76f, 0.86f},
+              {-1.78f, 0.9f, 0.81f, 0.91f},
+              {-1.4f, 0.95f, 0.8f, 0.91f},
               {-0.9f, 0.92f, 0.78f, 0.88f},
               {0.6f, 0.92f, 0.75f, 0.86f},
-              {1.3f, 0.94f, 0.74f, 0.82f},
+              {1.3f, 0.94f, 0.79f, 0.85f},
               {2, 0.9f, 0.68f, 0.76f},
               {2.2f, 0.8f, 0.6f, 0.68f}},
      .sill = 0.24f,
-     .cabin = {0.62f, -0.05f, -0.75f, -1.6f, 0.76f, 0.56f, 1.27f},
+     .tail_edge = 0.5f,
+     .cabin = {0.62f, -0.05f, -0.7f, -1.45f, 0.76f, 0.56f, 1.27f},
      .wing = 0},
     {.frame = coupe,
-     .ribs = {{-1.95f, 0.84f, 0.72f, 0.8f},
-              {-1.7f, 0.9f, 0.78f, 0.86f},
+     .ribs = {{-1.76f, 0.84f, 0.74f, 0.82f},
+              {-1.62f, 0.9f, 0.78f, 0.86f},
               {-1.2f, 0.94f, 0.78f, 0.88f},
               {-0.5f, 0.88f, 0.7f, 0.82f},
               {0.7f, 0.88f, 0.66f, 0.76f},
-              {1.25f, 0.92f, 0.66f, 0.72f},
+              {1.25f, 0.92f, 0.74f, 0.78f},
               {1.8f, 0.86f, 0.54f, 0.6f},
               {2.05f, 0.72f, 0.42f, 0.46f}},
      .sill = 0.19f,
+     .tail_edge = 0.48f,
      .cabin = {0.95f, 0.2f, -0.35f, -1.35f, 0.74f, 0.54f, 1.13f},
      .wing = 0.22f},
 };
@@ -74,11 +77,17 @@ Rib rib_at(const BodyShape& body, float z) {
             std::lerp(from.top, to.top, share)};
 }
 
+// The body rises behind the rear axle.
+float underside(const BodyShape& body, float z) {
+    const float behind = (body.frame.rear_axle - z) / (body.frame.rear_axle - body.ribs.front().z);
+    return std::lerp(body.sill, body.tail_edge, std::max(0.f, behind));
+}
+
 // The sides end higher over the wheels.
 float lower_edge(const BodyShape& body, float z) {
-    constexpr float gap = 0.07f;  // m around the tyre
+    constexpr float gap = 0.05f;  // m around the tyre
     const float radius = body.frame.wheel_radius + gap;
-    float edge = body.sill;
+    float edge = underside(body, z);
     for (const float axle : {body.frame.front_axle, body.frame.rear_axle}) {
         const float off = z - axle;
         if (std::abs(off) < radius)
@@ -197,7 +206,7 @@ void add_panel(ModelPart& parts, const Piece& piece, const Point& middle, float 
 void add_end(ModelPart& paint, ModelPart& parts, const BodyShape& body, bool is_nose) {
     const Rib& rib = is_nose ? body.ribs.back() : body.ribs.front();
     const float waist = 0.96f * rib.half_width, sign = is_nose ? 1.f : -1.f;
-    const float low = body.sill;
+    const float low = is_nose ? body.sill : body.tail_edge;
     const float levels[][2] = {{waist, low},
                                {rib.half_width, std::lerp(low, rib.shoulder, 0.55f)},
                                {waist, rib.shoulder},
@@ -209,17 +218,19 @@ void add_end(ModelPart& paint, ModelPart& parts, const BodyShape& body, bool is_
     // The top's livery runs on down the end.
     add_skin(paint, rows, [&](const Point& point) { return on_livery(body, {point[0], 9, point[2]}); });
 
-    const float height = rib.shoulder - low, off = 0.012f;
-    add_panel(parts, is_nose ? face : back, {0, low + 0.68f * height, rib.z + sign * off}, 0.9f * waist, 0.2f * height,
-              is_nose);
-    add_panel(parts, black, {0, low + 0.12f * height, rib.z + sign * off}, 0.98f * waist, 0.13f * height, is_nose);
+    // The tail has its lamps where the nose has them, and no room for a bumper below.
+    const float height = rib.shoulder - body.sill, off = 0.012f;
+    add_panel(parts, is_nose ? face : back, {0, body.sill + 0.73f * height, rib.z + sign * off}, 0.9f * waist,
+              0.19f * height, is_nose);
+    if (is_nose) add_panel(parts, black, {0, low + 0.12f * height, rib.z + off}, 0.98f * waist, 0.13f * height, true);
 }
 
 // Dark inside walls just below the skin, so that nobody looks through the car over its wheels.
 void add_inside(ModelPart& parts, const BodyShape& body) {
-    const float inside = body.frame.half_track - body.frame.wheel_half_width - 0.04f, low = body.sill - 0.03f;
+    const float inside = body.frame.half_track - body.frame.wheel_half_width - 0.04f;
     Rows rows;
     for (const float z : stations(body)) {
+        const float low = underside(body, z) - 0.03f;
         const float high = rib_at(body, z).shoulder - 0.01f;
         const float out = 0.93f * rib_at(body, z).half_width;
         rows.push_back({{-inside, low, z},
@@ -235,6 +246,9 @@ void add_inside(ModelPart& parts, const BodyShape& body) {
     add_skin(parts, rows, [](const Point&) -> std::array<float, 2> {
         return {black.left + black.width / 2, black.height / 2};
     });
+    // From behind one sees the end of the floor between the tyres.
+    const float half_height = body.frame.wheel_radius - body.sill / 2;
+    add_panel(parts, black, {0, body.sill + half_height, body.frame.rear_axle}, inside, half_height, false);
 }
 
 void add_wing(ModelPart& paint, const BodyShape& body) {

@@ -1,8 +1,7 @@
-#include <cmath>
-
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/paint.hpp"
 #include "make-demo-game/content/sun.hpp"
+#include "writers/functions.hpp"
 #include "writers/params.hpp"
 #include "writers/textures.hpp"
 
@@ -31,7 +30,7 @@ Entries colours(const std::vector<std::pair<std::string, Shade>>& all) {
 // Some groups want their light as a screen would show it.
 Shade on_screen(const Shade& light) {
     constexpr float gamma = 1 / 2.2f;
-    return {std::pow(light.red, gamma), std::pow(light.green, gamma), std::pow(light.blue, gamma)};
+    return {pow(light.red, gamma), pow(light.green, gamma), pow(light.blue, gamma)};
 }
 
 Entries operator+(Entries entries, const Entries& more) {

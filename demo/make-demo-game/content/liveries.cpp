@@ -3,6 +3,7 @@
 #include "make-demo-game/content/cars.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/paint.hpp"
+#include "writers/functions.hpp"
 #include "writers/params.hpp"
 #include "writers/textures.hpp"
 
@@ -39,12 +40,13 @@ Picture body_paint(Colour (*stripes)(float, float)) {
 // ---- Stickers
 
 // Digits from seven bars: top, upper left, upper right, middle, lower left, lower right, bottom.
-constexpr const char* bars_of_digit[] = {"1110111", "0010010", "1011101", "1011011", "0111010",
+constexpr const char* bars_of_digit[] = {"1110111", "1010011", "1011101", "1011011", "0111010",
                                          "1101011", "1101111", "1010010", "1111111", "1111011"};
 
 Picture digit(std::size_t number) {
     constexpr std::uint32_t width = 64, height = 128;
     constexpr float left = 12, right = 52, top = 12, middle = 64, bottom = 116, half_bar = 8;
+    const float stem = number == 1 ? 32 : right;  // a one stands in the middle, on a foot
     return Picture::paint(width, height, [&](std::uint32_t column, std::uint32_t row) {
         const float x = static_cast<float>(column) + 0.5f, y = static_cast<float>(row) + 0.5f;
         const auto has = [&](std::size_t bar) { return bars_of_digit[number][bar] == '1'; };
@@ -54,10 +56,10 @@ Picture digit(std::size_t number) {
         const auto stands = [&](float from, float to, float column_at) {
             return std::abs(x - column_at) < half_bar && y > from - half_bar && y < to + half_bar;
         };
-        const bool is_ink = (has(0) && lies(left, right, top)) || (has(3) && lies(left, right, middle)) ||
+        const bool is_ink = (has(0) && lies(left, stem, top)) || (has(3) && lies(left, right, middle)) ||
                             (has(6) && lies(left, right, bottom)) || (has(1) && stands(top, middle, left)) ||
-                            (has(2) && stands(top, middle, right)) || (has(4) && stands(middle, bottom, left)) ||
-                            (has(5) && stands(middle, bottom, right));
+                            (has(2) && stands(top, middle, stem)) || (has(4) && stands(middle, bottom, left)) ||
+                            (has(5) && stands(middle, bottom, stem));
         return is_ink ? Colour{15, 15, 18, 255} : Colour{242, 240, 232, 255};
     });
 }
@@ -73,7 +75,7 @@ Picture badge(int stars, const Shade& colour) {
         if (radius > 0.4f) return to_colour({0.95f, 0.94f, 0.9f});
         for (int star = 0; star < stars; ++star) {
             const float off_x = x - 0.22f * (static_cast<float>(star) - 0.5f * static_cast<float>(stars - 1));
-            const float ray = 0.07f + 0.03f * std::cos(5 * std::atan2(off_x, -y));
+            const float ray = 0.07f + 0.03f * cos(5 * atan2(off_x, -y));
             if (std::hypot(off_x, y) < ray) return to_colour({0.98f, 0.85f, 0.3f});
         }
         return to_colour(colour);
@@ -106,7 +108,7 @@ struct Slot {
 // The number stands on both doors and on the roof. A sticker on a side lies on the livery, its top towards the roof.
 std::vector<Slot> slots_of(const CarFrame& car) {
     const bool is_muscle_car = car.name == first_car;
-    const float door = is_muscle_car ? -0.06f : -0.02f, roof = is_muscle_car ? -0.2f : -0.06f;
+    const float door = is_muscle_car ? -0.06f : -0.02f, roof = is_muscle_car ? -0.26f : -0.11f;
     return {{"number", -0.76f, door, 0.13f, 0.2f, -90},
             {"number", 0.76f, door, 0.13f, 0.2f, 90},
             {"number", 0, roof, 0.17f, 0.11f, 0},

@@ -275,10 +275,11 @@ void add_tree(SectorModels& models, const Tree& tree) {
 
 void add_lamp(SectorModels& models, const Lamp& lamp) {
     constexpr float height = 8, arm = 3;  // m
+    constexpr float half_width = 0.12f;   // m; where lamps fade away they are still a pixel wide
     const Stance stance = {lamp.foot, lamp.heading};
     for (ModelPart* part : {&models.part(lamp.foot, "metal", Detail::small), &models.shadow(lamp.foot)}) {
-        add_block(*part, stance, {0.08f, height / 2, 0.08f}, 1);
-        add_block(*part, {stance.at(-arm / 2, height, 0), lamp.heading}, {arm / 2, 0.05f, 0.06f}, 1);
+        add_block(*part, stance, {half_width, height / 2, half_width}, 1);
+        add_block(*part, {stance.at(-arm / 2, height, 0), lamp.heading}, {arm / 2, half_width / 2, half_width / 2}, 1);
     }
     ModelPart& head = models.part(lamp.foot, "lamp", Detail::small);
     add_block(head, {stance.at(-arm, height - 0.1f, 0), lamp.heading}, {0.5f, 0.08f, 0.18f}, 1);

@@ -5,6 +5,7 @@
 #include "make-demo-game/content/shapes.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "make-demo-game/content/track.hpp"
+#include "writers/functions.hpp"
 #include "writers/powerplay.hpp"
 #include "writers/powerplay_bodies.hpp"
 #include "writers/scenery.hpp"
@@ -36,15 +37,15 @@ Fall compute_fall() {
     constexpr float gravity = 9.81f, push = 0.5f, bounce = 0.25f;  // m/s2, rad/s, share of the speed
     constexpr int steps = 20;                                      // in a frame
     const float arm = std::hypot(GasTank::half_width, GasTank::height);
-    const float lean = std::atan2(GasTank::half_width, GasTank::height);  // how far it stands back from the feet
-    const float lying = std::acos(GasTank::radius / arm) + lean;
+    const float lean = atan2(GasTank::half_width, GasTank::height);  // how far it stands back from the feet
+    const float lying = acos(GasTank::radius / arm) + lean;
     Fall fall = {.angles = {0}, .impact = 0};
     float angle = 0, speed = push;
     // It rolls on a little, and then lies still.
     for (int rebounds = 0; rebounds < 3;) {
         for (int i = 0; i < steps; ++i) {
             constexpr float dt = 1 / (frame_rate * steps);
-            speed += gravity / arm * std::sin(angle - lean) * dt;
+            speed += gravity / arm * sin(angle - lean) * dt;
             angle += speed * dt;
             if (angle < lying) continue;
             angle = lying;
@@ -76,13 +77,13 @@ Point tipped(const Point& point, float angle) {
     const Point axis = cross({0, 1, 0}, ahead_of(gas_tank().heading));
     const Point arm = point - hinge();
     const float along = arm[0] * axis[0] + arm[1] * axis[1] + arm[2] * axis[2];
-    return hinge() + std::cos(angle) * arm + std::sin(angle) * cross(axis, arm) +
-           ((1 - std::cos(angle)) * along) * axis;
+    return hinge() + cos(angle) * arm + sin(angle) * cross(axis, arm) +
+           ((1 - cos(angle)) * along) * axis;
 }
 
 BonePose pose_at(float angle) {
-    const Point axis = std::sin(angle / 2) * cross({0, 1, 0}, ahead_of(gas_tank().heading));
-    return {tipped({}, angle), {axis[0], axis[1], axis[2], std::cos(angle / 2)}};
+    const Point axis = sin(angle / 2) * cross({0, 1, 0}, ahead_of(gas_tank().heading));
+    return {tipped({}, angle), {axis[0], axis[1], axis[2], cos(angle / 2)}};
 }
 
 // ---- The models
@@ -113,9 +114,9 @@ ModelPart tank_part(std::string_view material) {
         std::vector<Point> row;
         for (int corner = 0; corner <= corners; ++corner) {
             const float round = 2 * half_turn * static_cast<float>(corner) / corners;
-            row.push_back(Point{0, GasTank::height, 0} + GasTank::radius * Point{std::sin(up) * std::cos(round),
-                                                                                 -std::cos(up),
-                                                                                 std::sin(up) * std::sin(round)});
+            row.push_back(Point{0, GasTank::height, 0} + GasTank::radius * Point{sin(up) * cos(round),
+                                                                                 -cos(up),
+                                                                                 sin(up) * sin(round)});
         }
         rows.push_back(std::move(row));
     }

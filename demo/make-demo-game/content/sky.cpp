@@ -9,6 +9,7 @@
 #include "make-demo-game/content/shapes.hpp"
 #include "make-demo-game/content/sun.hpp"
 #include "make-demo-game/content/town.hpp"
+#include "writers/functions.hpp"
 #include "writers/models.hpp"
 
 // The sky over the level, and what cars and lenses show of the place: simple models of their own.
@@ -22,7 +23,7 @@ constexpr float lowest = -0.12f;  // radians: the dome reaches a little below th
 // The sky's picture runs once around the horizon, from z over x, and from the zenith down.
 Point looking_at(float x, float y) {
     const float turn = 2 * pi * x, height = std::lerp(pi / 2, lowest, y);
-    return {std::sin(turn) * std::cos(height), std::sin(height), std::cos(turn) * std::cos(height)};
+    return {sin(turn) * cos(height), sin(height), cos(turn) * cos(height)};
 }
 
 float cosine_between(const Point& a, const Point& b) {
@@ -32,7 +33,7 @@ float cosine_between(const Point& a, const Point& b) {
 Shade sky(float x, float y) {
     const Point view = looking_at(x, y);
     const float height = std::max(0.f, view[1]);
-    Shade shade = mix({0.74f, 0.8f, 0.84f}, {0.2f, 0.4f, 0.68f}, std::pow(height, 0.55f));
+    Shade shade = mix({0.74f, 0.8f, 0.84f}, {0.2f, 0.4f, 0.68f}, pow(height, 0.55f));
     // Flat clouds, thinner overhead and hidden in the haze above the horizon.
     const float puffs = dirt(x, 0.9f * std::sqrt(y), 6, 31), wisps = dirt(x, y, 12, 32);
     const float cover =
@@ -40,7 +41,7 @@ Shade sky(float x, float y) {
     const float to_sun = cosine_between(view, sun::direction());
     const Shade cloud = mix({0.8f, 0.83f, 0.88f}, {1, 0.97f, 0.92f}, std::clamp(to_sun, 0.f, 1.f));
     shade = mix(shade, cloud, 0.8f * cover * (1 - 0.4f * height));
-    const float glow = std::pow(std::max(0.f, to_sun), 24.f), disk = std::clamp((to_sun - 0.9991f) * 4000, 0.f, 1.f);
+    const float glow = pow(std::max(0.f, to_sun), 24.f), disk = std::clamp((to_sun - 0.9991f) * 4000, 0.f, 1.f);
     return mix(mix(shade, {1, 0.93f, 0.78f}, 0.6f * glow), {1, 1, 0.97f}, disk);
 }
 
@@ -76,7 +77,7 @@ ModelPart sprite(const std::string& material) {
 Colour sunburst(std::uint32_t column, std::uint32_t row) {
     const float x = (static_cast<float>(column) - 31.5f) / 32, y = (static_cast<float>(row) - 31.5f) / 32;
     const float radius = std::hypot(x, y);
-    const float rays = 0.75f + 0.25f * std::cos(8 * std::atan2(y, x));
+    const float rays = 0.75f + 0.25f * cos(8 * atan2(y, x));
     const float light = std::clamp(0.09f / std::max(0.02f, radius) * rays * (1 - radius), 0.f, 1.f);
     return to_colour(Shade{1, 0.93f, 0.8f} * light, light);
 }

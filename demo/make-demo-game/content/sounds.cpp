@@ -5,6 +5,7 @@
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "make-demo-game/content/track.hpp"
+#include "writers/functions.hpp"
 #include "writers/sound_bank.hpp"
 #include "writers/xml.hpp"
 
@@ -22,15 +23,15 @@ Sound impact(const std::string& name, float size, std::uint32_t seed) {
                   [=, noise = Noise{seed}, crunch = Filter(), rattle = Filter()](float t) mutable {
                       const float hiss = noise.next(), decay = 6 / length;
                       const float thud =
-                          sine((50 + 25 * size) * t + 3 * (1 - std::exp(-20 * t))) * std::exp(-decay * 1.5f * t);
-                      const float body = crunch.band(hiss, (500 + 900 * std::exp(-12 * t)) * pitch, 0.8f) *
-                                         std::exp(-decay * 1.7f * t);
+                          sine((50 + 25 * size) * t + 3 * (1 - exp(-20 * t))) * exp(-decay * 1.5f * t);
+                      const float body = crunch.band(hiss, (500 + 900 * exp(-12 * t)) * pitch, 0.8f) *
+                                         exp(-decay * 1.7f * t);
                       const float shake =
-                          rattle.band(hiss, 2600 * pitch, 2) * std::exp(-decay * t) * (0.6f + 0.4f * sine(31 * t));
+                          rattle.band(hiss, 2600 * pitch, 2) * exp(-decay * t) * (0.6f + 0.4f * sine(31 * t));
                       float ringing = 0;
                       constexpr float notes[] = {412, 677, 1130, 1741};
                       for (const float note : notes)
-                          ringing += sine(note * pitch * t) * std::exp(-t * (10 + note / 120));
+                          ringing += sine(note * pitch * t) * exp(-t * (10 + note / 120));
                       return (0.5f + 0.5f * size) * thud + 1.6f * body + 0.6f * shake + 0.08f * ringing;
                   });
 }
@@ -56,7 +57,7 @@ Sound rush(const std::string& name, float hz, float grain, std::uint32_t seed) {
 
 Sound whoosh(const std::string& name, float seconds, float hz, std::uint32_t seed) {
     return single(name, seconds, 0.4f, [=, noise = Noise{seed}, band = Filter()](float t) mutable {
-        const float way = t / seconds, swell = std::pow(sine(std::sqrt(way) / 2), 2.0f);
+        const float way = t / seconds, swell = pow(sine(std::sqrt(way) / 2), 2.0f);
         return swell * band.band(noise.next(), hz * (1.5f - way), 1.2f);
     });
 }
@@ -64,9 +65,9 @@ Sound whoosh(const std::string& name, float seconds, float hz, std::uint32_t see
 Sound blast(const std::string& name, float seconds, std::uint32_t seed) {
     return single(name, seconds, 0.7f, [=, noise = Noise{seed}, fire = Filter(), air = Filter()](float t) mutable {
         const float in = noise.next(), decay = 4 / seconds;
-        const float boom = sine(38 * t + 2.5f * (1 - std::exp(-9 * t))) * std::exp(-decay * t);
-        return boom + 2 * fire.low(in, 180 + 2500 * std::exp(-5 * t)) * std::exp(-decay * 1.2f * t) +
-               0.4f * air.band(in, 3500, 0.7f) * std::exp(-14 * t);
+        const float boom = sine(38 * t + 2.5f * (1 - exp(-9 * t))) * exp(-decay * t);
+        return boom + 2 * fire.low(in, 180 + 2500 * exp(-5 * t)) * exp(-decay * 1.2f * t) +
+               0.4f * air.band(in, 3500, 0.7f) * exp(-14 * t);
     });
 }
 
@@ -80,7 +81,7 @@ Sound grinding(const std::string& name, std::uint32_t seed) {
 
 Sound tumbling(const std::string& name, std::uint32_t seed) {
     return loop(name, 2.4f, 0.4f, [=, noise = Noise{seed}, body = Filter(), sheet = Filter()](float t) mutable {
-        const float in = noise.next(), roll = std::pow(0.5f + 0.5f * sine(2.5f * t), 4.0f);
+        const float in = noise.next(), roll = pow(0.5f + 0.5f * sine(2.5f * t), 4.0f);
         return (0.15f + roll) * (2 * body.low(in, 220) + 0.5f * sheet.band(in, 900, 1.5f));
     });
 }
@@ -135,8 +136,8 @@ void add_collisions(Game& game) {
     const std::vector<Sound> glass = {
         single("glass", 0.7f, 0.3f, [noise = Noise{31}, band = Filter()](float t) mutable {
             float ringing = 0;
-            for (const float note : {2210, 3170, 4480, 5930}) ringing += sine(note * t) * std::exp(-t * note / 250);
-            return ringing + 2 * band.band(noise.next(), 6000, 1) * std::exp(-9 * t);
+            for (const float note : {2210, 3170, 4480, 5930}) ringing += sine(note * t) * exp(-t * note / 250);
+            return ringing + 2 * band.band(noise.next(), 6000, 1) * exp(-9 * t);
         })};
     add_project(
         game, "collision/collisioneffects",
@@ -204,7 +205,7 @@ void add_wrecks(Game& game) {
                                          roll("ROLL_TAKEDOWN", 0.9f)}}},
                  .choices = {}},
                 bank);
-    const Sound rumble = single("rumble", 1.5f, 0.5f, [](float t) { return sine(32 * t) * std::exp(-2.5f * t); });
+    const Sound rumble = single("rumble", 1.5f, 0.5f, [](float t) { return sine(32 * t) * exp(-2.5f * t); });
     add_project(game, "genericpowerplays/generic_lfe",
                 {.name = "Generic_LFE", .folders = {{.name = "LFE", .events = {simple("Rumble", 0)}}}, .choices = {}},
                 {rumble});

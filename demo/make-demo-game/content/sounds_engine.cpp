@@ -6,6 +6,7 @@
 #include "make-demo-game/content/sounds.hpp"
 #include "qv-base/text.hpp"
 #include "writers/engine_bank.hpp"
+#include "writers/functions.hpp"
 #include "writers/xml.hpp"
 
 // Engines, computed from what makes them sound as they do: cylinders that fire one after the other, and a body and an
@@ -46,7 +47,7 @@ Cycle run(const Engine& engine, float rpm, std::size_t samples, float load) {
     constexpr float highest = 9000;  // Hz
     const auto bell = [](float hz, float middle, float width) {
         const float off = (hz - middle) / width;
-        return std::exp(-off * off);
+        return exp(-off * off);
     };
     Cycle cycle{std::vector<float>(samples), std::vector<float>(samples)};
     for (int wave = 1; wave <= most_waves; ++wave) {
@@ -54,7 +55,7 @@ Cycle run(const Engine& engine, float rpm, std::size_t samples, float load) {
         if (hz > highest) break;
         const float loudness =
             engine.waves[(wave - 1) % 16] * std::min(12 / static_cast<float>(wave), 1.0f) * (0.1f + 0.1f * load);
-        const float boom = 1 / (1 + std::pow(hz / engine.boom, 1.6f));
+        const float boom = 1 / (1 + pow(hz / engine.boom, 1.6f));
         const float exhaust = loudness * (boom + 0.3f * load * bell(hz, engine.bark, 0.4f * engine.bark));
         const float mechanics = loudness * (0.5f * bell(hz, 1900, 1000) + 0.2f * bell(hz, 4200, 1800) + 0.15f * boom);
         // The waves meet at each firing, the high ones a little earlier: a knock instead of a crack.
@@ -109,7 +110,7 @@ EngineBank::Shot shot(Shot kind, float seconds, float peak, const Formula& formu
 
 EngineBank::Shot crack(Shot kind, float hz, float seconds, float peak, std::uint32_t seed) {
     return shot(kind, seconds, peak, [=, noise = Noise{seed}, band = Filter()](float t) mutable {
-        return (sine(hz * t) + 1.5f * band.band(noise.next(), 6 * hz, 1)) * std::exp(-6 * t / seconds);
+        return (sine(hz * t) + 1.5f * band.band(noise.next(), 6 * hz, 1)) * exp(-6 * t / seconds);
     });
 }
 

@@ -1,7 +1,6 @@
-#include <cmath>
-
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/sounds.hpp"
+#include "writers/functions.hpp"
 
 // The sounds of the menus and of what is shown over a race.
 namespace demo {
@@ -18,8 +17,8 @@ Sound chime(const std::string& name, float between, std::vector<float> notes, fl
         for (std::size_t i = 0; i < notes.size(); ++i) {
             const float since = t - between * static_cast<float>(i);
             if (since < 0) break;
-            sound += (sine(notes[i] * since) + 0.25f * sine(2.76f * notes[i] * since) * std::exp(-30 * since)) *
-                     std::exp(-14 * since) * std::min(since / 0.002f, 1.0f);
+            sound += (sine(notes[i] * since) + 0.25f * sine(2.76f * notes[i] * since) * exp(-30 * since)) *
+                     exp(-14 * since) * std::min(since / 0.002f, 1.0f);
         }
         return sound;
     });
@@ -62,7 +61,7 @@ std::vector<Sound> bank() {
              }),
         single("static", 0.3f, 0.15f,
                [noise = Noise{6}, band = Filter()](float t) mutable {
-                   return band.band(noise.next(), 3200, 0.8f) * std::exp(-9 * t);
+                   return band.band(noise.next(), 3200, 0.8f) * exp(-9 * t);
                }),
         single("tone", 1, 0.25f, [](float t) { return sine(440 * t); }),
     };

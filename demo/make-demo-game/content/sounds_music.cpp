@@ -1,8 +1,8 @@
 #include <array>
-#include <cmath>
 
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/sounds.hpp"
+#include "writers/functions.hpp"
 
 // The music of a race: loops of eight bars over the same chords, with more instruments from section to section, so that
 // one may take over from the other at any time.
@@ -18,7 +18,7 @@ constexpr float step_seconds = static_cast<float>(step) / rate;
 
 // Notes are counted in half tones from the A below the middle of a piano.
 float pitch(int note) {
-    return 220 * std::exp2(static_cast<float>(note) / 12);
+    return 220 * exp2(static_cast<float>(note) / 12);
 }
 
 // In stereo. What still sounds at the end of a loop sounds at its beginning.
@@ -57,20 +57,20 @@ private:
 
 void kick(Mix& mix, int at) {
     mix.add(at, 0.28f, 0.9f, 0,
-            [](float t) { return sine(46 * t + 1.6f * (1 - std::exp(-28 * t))) * std::exp(-9 * t); });
+            [](float t) { return sine(46 * t + 1.6f * (1 - exp(-28 * t))) * exp(-9 * t); });
 }
 
 void snare(Mix& mix, int at) {
     mix.add(at, 0.22f, 0.45f, 0.1f, [noise = Noise{7}, band = Filter()](float t) mutable {
-        return 1.4f * band.band(noise.next(), 1900, 0.6f) * std::exp(-17 * t) +
-               0.5f * sine(185 * t) * std::exp(-26 * t);
+        return 1.4f * band.band(noise.next(), 1900, 0.6f) * exp(-17 * t) +
+               0.5f * sine(185 * t) * exp(-26 * t);
     });
 }
 
 void hat(Mix& mix, int at, float loudness) {
     mix.add(at, 0.07f, loudness, at % 4 == 2 ? 0.3f : -0.3f,
             [noise = Noise{static_cast<std::uint32_t>(at)}, band = Filter()](float t) mutable {
-                return band.band(noise.next(), 8500, 1.1f) * std::exp(-60 * t);
+                return band.band(noise.next(), 8500, 1.1f) * exp(-60 * t);
             });
 }
 
@@ -80,17 +80,17 @@ void bass(Mix& mix, int at, int note, int steps) {
         float wave = 0;
         for (int i = 1; i <= 7; ++i)
             wave += sine(hz * static_cast<float>(i) * t) / static_cast<float>(i) *
-                    std::exp(-static_cast<float>(i) * 2.2f * t);
-        return wave * std::exp(-2 * t);
+                    exp(-static_cast<float>(i) * 2.2f * t);
+        return wave * exp(-2 * t);
     });
 }
 
 void pluck(Mix& mix, int at, int note, float loudness, float side) {
     const float hz = pitch(note);
     mix.add(at, 0.5f, loudness, side, [=](float t) {
-        return (sine(hz * t + 0.25f * sine(2 * hz * t) * std::exp(-14 * t)) +
-                0.2f * sine(3.003f * hz * t) * std::exp(-12 * t)) *
-               std::exp(-7 * t);
+        return (sine(hz * t + 0.25f * sine(2 * hz * t) * exp(-14 * t)) +
+                0.2f * sine(3.003f * hz * t) * exp(-12 * t)) *
+               exp(-7 * t);
     });
 }
 

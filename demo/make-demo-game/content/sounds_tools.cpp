@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "make-demo-game/content/sounds.hpp"
+#include "writers/functions.hpp"
 #include "writers/sound_bank.hpp"
 
 namespace demo::sounds {
@@ -23,7 +24,7 @@ float sine(double turns) {
 
 // A state-variable filter: two integrators, each of which feeds the other.
 float Filter::update(float in, float hz, float q) {
-    const float g = std::tan(std::numbers::pi_v<float> * std::clamp(hz, 10.0f, 0.45f * rate) / rate), damping = 1 / q;
+    const float g = tan(std::numbers::pi_v<float> * std::clamp(hz, 10.0f, 0.45f * rate) / rate), damping = 1 / q;
     const float band = (first_ + g * (in - second_)) / (1 + g * (g + damping));
     low_ = second_ + g * band;
     first_ = 2 * band - first_;

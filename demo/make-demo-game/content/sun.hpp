@@ -1,8 +1,8 @@
 #pragma once
 
-#include <cmath>
 #include <numbers>
 
+#include "writers/functions.hpp"
 #include "writers/point.hpp"
 
 // Where the sun stands over the demo level: in its light, in the sky's picture, in lenses and in car paint.
@@ -14,7 +14,7 @@ inline constexpr float elevation = 0.42f;  // quarter turns above the horizon
 // From the ground to the sun.
 inline Point direction() {
     const float turn = 2 * std::numbers::pi_v<float> * rotation, height = std::numbers::pi_v<float> / 2 * elevation;
-    return {-std::sin(turn) * std::cos(height), std::sin(height), -std::cos(turn) * std::cos(height)};
+    return {-sin(turn) * cos(height), sin(height), -cos(turn) * cos(height)};
 }
 
 }  // namespace demo::sun

@@ -4,6 +4,7 @@
 
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/paint.hpp"
+#include "writers/functions.hpp"
 
 namespace demo {
 
@@ -174,14 +175,20 @@ Shade start_banner(float x, float y) {
     return is_arrow ? white : Shade{0.78f, 0.16f, 0.1f};
 }
 
-// Leaves in round heaps on a trunk; what is left is transparent.
+// ---- A tree: leaves in round heaps on a trunk; what is left is transparent
+
+bool is_trunk(float x, float y, float thinnest) {
+    constexpr float middle = 0.47f;  // never between two pixels, however small the picture is
+    return y > 0.4f && std::abs(x - middle) < std::max(thinnest / 2, 0.016f + 0.02f * y * y);
+}
+
 Colour tree(std::uint32_t column, std::uint32_t row) {
     constexpr float size = 128;
     const float x = (static_cast<float>(column) + 0.5f) / size, y = (static_cast<float>(row) + 0.5f) / size;
     float depth = -1;  // in the nearest heap: 1 in its middle, below 0 outside
     for (std::uint32_t heap = 0; heap < 20; ++heap) {
         const float turn = 6.2831853f * scatter(heap, 25), out = 0.3f * std::sqrt(scatter(heap, 26));
-        const float off = std::hypot(x - 0.5f - out * std::cos(turn), y - 0.37f - 0.9f * out * std::sin(turn));
+        const float off = std::hypot(x - 0.5f - out * cos(turn), y - 0.37f - 0.9f * out * sin(turn));
         depth = std::max(depth, 1 - off / (0.13f + 0.07f * scatter(heap, 27)));
     }
     const float leaves = dirt(x, y, 24, 28);
@@ -189,8 +196,23 @@ Colour tree(std::uint32_t column, std::uint32_t row) {
         const float light = 0.55f + 0.5f * leaves + 0.35f * (0.4f - y) + 0.2f * depth;
         return to_colour(mix({0.2f, 0.33f, 0.11f}, {0.38f, 0.48f, 0.17f}, leaves) * light);
     }
-    const bool is_trunk = y > 0.4f && std::abs(x - 0.5f) < 0.016f + 0.02f * y * y;
-    return to_colour(Shade{0.3f, 0.23f, 0.16f} * (0.7f + 0.5f * leaves), is_trunk ? 1 : 0);
+    return to_colour(Shade{0.3f, 0.23f, 0.16f} * (0.7f + 0.5f * leaves), is_trunk(x, y, 0) ? 1 : 0);
+}
+
+// Seen from far away, a trunk thinner than a pixel would be all hole: in every level it is at least one pixel wide.
+textures::Texture tree_texture() {
+    std::vector<Picture> levels = {Picture::paint(128, 128, tree)};
+    while (levels.back().width > 1) {
+        Picture level = levels.back().half();
+        const float pixel = 1 / static_cast<float>(level.width);
+        for (std::size_t i = 0; i < level.pixels.size(); ++i) {
+            const float x = (static_cast<float>(i % level.width) + 0.5f) * pixel;
+            const float y = (static_cast<float>(i / level.width) + 0.5f) * pixel;
+            if (is_trunk(x, y, pixel)) level.pixels[i][3] = 255;
+        }
+        levels.push_back(std::move(level));
+    }
+    return {models::material_hash("tree"), "tree", textures::dds(levels, Pixels::bc3)};
 }
 
 // From top to bottom: a piece of the chequered line, the box of a start place, nothing.
@@ -245,7 +267,7 @@ void add_textures(Game& game) {
                                                        [](float, float) {
                                                            return Shade{0.95f, 0.93f, 0.85f};
                                                        })),
-                                 texture("tree", Picture::paint(128, 128, tree), Pixels::bc3),
+                                 tree_texture(),
                                  texture("markings", Picture::paint(128, 128, markings), Pixels::bc3),
                              }),
                              Packing::lzss});

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "writers/functions.hpp"
+
 namespace demo {
 
 namespace {
@@ -44,7 +46,7 @@ struct Way {
 };
 
 Way way_between(const Corner& from, const Corner& to) {
-    return {std::atan2(to.x - from.x, to.z - from.z), std::hypot(to.x - from.x, to.z - from.z)};
+    return {atan2(to.x - from.x, to.z - from.z), std::hypot(to.x - from.x, to.z - from.z)};
 }
 
 std::vector<Piece> pieces_of_lap() {
@@ -58,7 +60,7 @@ std::vector<Piece> pieces_of_lap() {
         const Way in = way_between(corners[(i + count - 1) % count], corners[i % count]);
         const Way out = way_between(corners[i % count], corners[(i + 1) % count]);
         const float turn = std::remainder(out.heading - in.heading, full_turn);
-        return {turn, corners[i % count].radius * std::tan(std::abs(turn) / 2)};
+        return {turn, corners[i % count].radius * tan(std::abs(turn) / 2)};
     };
 
     std::vector<Piece> pieces;
@@ -100,7 +102,7 @@ float height_at(float distance) {
     float height = 0;
     for (const Hill& hill : hills) {
         const float share = (distance - hill.from) / (hill.to - hill.from);
-        if (share > 0 && share < 1) height += hill.height * (1 - std::cos(2 * std::numbers::pi_v<float> * share)) / 2;
+        if (share > 0 && share < 1) height += hill.height * (1 - cos(2 * std::numbers::pi_v<float> * share)) / 2;
     }
     const float up = (distance - jump.from) / (jump.crest - jump.from);
     const float down = (jump.to - distance) / (jump.to - jump.crest);
@@ -142,7 +144,7 @@ RoadNode road_at(float distance) {
             .heading = heading,
             .width = road_width,
             .racing_fraction = racing_fraction_at(distance),
-            .slope = std::atan2(rise, 2 * near)};
+            .slope = atan2(rise, 2 * near)};
 }
 
 const std::vector<RoadNode>& road() {
@@ -163,10 +165,11 @@ Point near_start(float behind, float to_the_right) {
     return line - behind * ahead_of(node.heading) + to_the_right * right_of(node.heading);
 }
 
-// In two columns, each car a length behind the one on the other side.
+// In two columns, each car a length behind the one on the other side. The columns leave the middle of the road free:
+// the computer's drivers take that way past a car that does not start.
 std::vector<Place> start_grid() {
     constexpr int places_on_grid = 8;
-    constexpr float first_row = 10, row_distance = 8, half_column_distance = 3.5f;  // m
+    constexpr float first_row = 10, row_distance = 8, half_column_distance = 6.5f;  // m
     std::vector<Place> places;
     for (int i = 0; i < places_on_grid; ++i) {
         const float side = i % 2 == 0 ? -half_column_distance : half_column_distance;

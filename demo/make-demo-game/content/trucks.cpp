@@ -5,6 +5,7 @@
 #include "make-demo-game/content/paint.hpp"
 #include "make-demo-game/content/shapes.hpp"
 #include "make-demo-game/content/wheels.hpp"
+#include "writers/functions.hpp"
 
 // What hunts the player in some game modes: trucks and a helicopter, both with their noses along z.
 namespace demo {
@@ -75,7 +76,7 @@ std::vector<ModelPart> helicopter_model() {
         for (int i = 0; i <= corners; ++i) {
             // From the belly up on the right side, and down on the left one.
             const float turn = 6.2831853f * static_cast<float>(i) / corners;
-            row.push_back({-half_width * std::sin(turn), std::lerp(low, high, (1 - std::cos(turn)) / 2), z});
+            row.push_back({-half_width * sin(turn), std::lerp(low, high, (1 - cos(turn)) / 2), z});
         }
         rows.push_back(std::move(row));
     }

@@ -3,6 +3,7 @@
 #include "hkx/reflect.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/track.hpp"
+#include "qv-assets/bcdecode.hpp"
 #include "qv-assets/level.hpp"
 #include "qv-assets/mesh.hpp"
 #include "qv-level/collision.hpp"
@@ -76,6 +77,28 @@ TEST(DemoGame, HasMaterialsAndTexturesForAllItsModels) {
     EXPECT_TRUE(sectors.failures.empty());
     EXPECT_TRUE(sectors.stray.empty());
     EXPECT_FALSE(sectors.halves_mismatch);
+}
+
+// What is less than half covered is a hole: a thin trunk would leave the crown in the air.
+TEST(DemoGame, HasTreesThatStandOnTheirTrunksFromAnyDistance) {
+    const Bytes file = DemoGame().file(demo::level_archive(level), level + ".textures");
+    const auto container = qv_assets::texture::Sxet::parse(file);
+    ASSERT_TRUE(container);
+    const auto tree = std::ranges::find(container->names, "tree", &std::pair<std::uint32_t, std::string>::second);
+    ASSERT_NE(tree, container->names.end());
+    const auto image = container->dds(file, static_cast<std::size_t>(tree - container->names.begin()));
+    ASSERT_TRUE(image);
+    std::uint32_t number = 0;
+    for (const auto& mip : image->mips()) {
+        const auto pixels =
+            qv_assets::bcdecode::decode(image->format, mip.width, mip.height, *image->subresource(0, number++));
+        ASSERT_TRUE(pixels);
+        const std::size_t lowest_row = std::size_t{mip.height - 1} * mip.width;
+        std::uint32_t solid = 0;
+        for (std::size_t x = 0; x < mip.width; ++x) solid += (*pixels)[(lowest_row + x) * 4 + 3] >= 128;
+        EXPECT_GT(solid, 0u) << mip.width;
+        EXPECT_LE(solid, std::max(1u, mip.width / 8)) << mip.width;
+    }
 }
 
 TEST(DemoGame, HasAFloorWithoutGaps) {
