@@ -54,7 +54,7 @@ struct Textures::Container {
     }
 };
 
-Textures::Textures(const RaceArchives& archives) : archives_(archives) {
+Textures::Textures(const qv_level::RaceArchives& archives) : archives_(archives) {
     index_resident();
     index_level();
 }
@@ -120,15 +120,6 @@ std::optional<std::vector<std::uint8_t>> ScopedTextures::dds(std::uint32_t name_
         }
     }
     return textures_.dds(name_hash);
-}
-
-std::optional<std::vector<std::uint8_t>> archives::entry(const ArkSource& archive, std::string_view path) {
-    return fetch(archive, qv_level::names::hash(path));
-}
-
-std::optional<std::vector<std::uint8_t>> archives::entry(const RaceArchives& archives, std::string_view path) {
-    auto contents = entry(*archives.level, path);
-    return contents ? contents : entry(*archives.resident, path);
 }
 
 }  // namespace qv_scene

@@ -9,24 +9,17 @@
 #include <vector>
 
 #include "qv-assets/ark.hpp"
+#include "qv-level/archives.hpp"
 #include "qv-scene/texture.hpp"
 
 // Where a race's textures lie in its archives.
 namespace qv_scene {
 
-// The archives of a race. It owns none of them.
-struct RaceArchives {
-    const qv_assets::ark::ArkSource* resident = nullptr;  // data/resident.ark
-    const qv_assets::ark::ArkSource* level = nullptr;
-    const qv_assets::ark::ArkSource* static_sectors = nullptr;
-    const qv_assets::ark::ArkSource* stream_sectors = nullptr;
-};
-
 // Finds every texture by the hash of its name, and reads it when it is asked for. A level's textures come before
 // resident ones of the same name. The archives must outlive it.
 class Textures final : public TextureLoader {
 public:
-    explicit Textures(const RaceArchives& archives);
+    explicit Textures(const qv_level::RaceArchives& archives);
 
     std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) override;
 
@@ -45,7 +38,7 @@ private:
     void index_resident();
     void index_level();
 
-    RaceArchives archives_;
+    qv_level::RaceArchives archives_;
     std::unordered_map<std::uint32_t, Location> index_;
     std::map<std::pair<bool, std::uint32_t>, std::shared_ptr<const Container>> containers_;
 };
@@ -62,13 +55,4 @@ private:
     std::uint32_t container_;
 };
 
-namespace archives {
-
-// The whole of an entry, or nothing.
-std::optional<std::vector<std::uint8_t>> entry(const qv_assets::ark::ArkSource& archive, std::string_view path);
-
-// The level may have its own version of a resident file.
-std::optional<std::vector<std::uint8_t>> entry(const RaceArchives& archives, std::string_view path);
-
-}  // namespace archives
 }  // namespace qv_scene

@@ -10,7 +10,7 @@
 namespace qv_world {
 namespace {
 
-using qv_scene::RaceArchives;
+using qv_level::RaceArchives;
 
 constexpr std::uint32_t cube_side = 32;  // its slices lie side by side
 
@@ -19,7 +19,7 @@ std::string path_of(std::string_view set, std::string_view cube) {
 }
 
 bool has_default(const RaceArchives& archives, std::string_view set) {
-    return qv_scene::archives::entry(archives, path_of(set, "default")).has_value();
+    return qv_level::archives::entry(archives, path_of(set, "default")).has_value();
 }
 
 std::optional<qv_gpu::Texture> cube_in(const qv_gpu::Device& device,
@@ -56,14 +56,14 @@ std::optional<qv_gpu::Texture> colour_cubes::load(const qv_gpu::Device& device, 
     places.push_back(path_of(set, "default"));
     places.emplace_back("colorcubes/default.textures");
     for (const std::string& place : places) {
-        if (const auto file = qv_scene::archives::entry(archives, place)) return cube_in(device, file);
+        if (const auto file = qv_level::archives::entry(archives, place)) return cube_in(device, file);
     }
     return std::nullopt;
 }
 
 std::optional<qv_gpu::Texture> colour_cubes::load_for_state(const qv_gpu::Device& device, const RaceArchives& archives,
                                                             std::string_view set, std::string_view state) {
-    return cube_in(device, qv_scene::archives::entry(archives, path_of(set, qv_base::ascii_lower(state))));
+    return cube_in(device, qv_level::archives::entry(archives, path_of(set, qv_base::ascii_lower(state))));
 }
 
 }  // namespace qv_world

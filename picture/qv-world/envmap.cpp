@@ -157,7 +157,7 @@ void EnvMap::write_pictures(const qv_gpu::Device& device, const std::string& pat
 std::optional<Scene> envmap::load(const qv_gpu::Device& device, const RaceArchives& archives,
                                   qv_scene::TextureLoader& textures, const qv_materials::Library& materials,
                                   std::string_view path) {
-    const auto model = ModelFile::parse(qv_scene::archives::entry(archives, qv_base::ascii_lower(path)));
+    const auto model = ModelFile::parse(qv_level::archives::entry(archives, qv_base::ascii_lower(path)));
     if (!model) return std::nullopt;
     Scene scene(device);
     scene.reflection = true;

@@ -53,7 +53,7 @@ std::expected<Post, std::string> Post::build(const qv_gpu::Device& device, const
 std::expected<Post, std::string> Post::create(const qv_gpu::Device& device, const RaceArchives& archives,
                                               const Rig& rig, const Output& output,
                                               const std::optional<std::string>& wanted_state) {
-    const auto read = [&](const std::string& path) { return tuning::read(qv_scene::archives::entry(archives, path)); };
+    const auto read = [&](const std::string& path) { return tuning::read(qv_level::archives::entry(archives, path)); };
     const auto base = read("params/" + qv_base::ascii_lower(rig.post_file));
     if (!base) return std::unexpected("no post-process file " + rig.post_file);
     const auto database = read("postprocessdatabase/postprocessdatabase.params");

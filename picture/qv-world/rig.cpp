@@ -134,7 +134,7 @@ ReflectionRig reflection_of(const Table& params) {
 
 // The level's rigs in the order of the file.
 std::vector<qv_level::names::SubtrackRig> rigs_of(const RaceArchives& archives, std::string_view level) {
-    const auto file = qv_scene::archives::entry(archives, "environments/subtracklightrigs.txt");
+    const auto file = qv_level::archives::entry(archives, "environments/subtracklightrigs.txt");
     if (!file) return {};
     auto rigs = qv_level::names::parse_subtrack_rigs(
         qv_base::repair_utf8({reinterpret_cast<const char*>(file->data()), file->size()}));
@@ -167,7 +167,7 @@ std::optional<Rig> Rig::load_requested(const RaceArchives& archives, std::string
     const auto rigs = rigs_of(archives, level);
     if (rigs.empty()) return std::nullopt;
     const std::string& name = rigs[choose(rigs, subtrack, wanted)].rig;
-    const auto params = tuning::read(qv_scene::archives::entry(archives, "lightrigs/" + name + "/" + name + ".params"));
+    const auto params = tuning::read(qv_level::archives::entry(archives, "lightrigs/" + name + "/" + name + ".params"));
     if (!params) return std::nullopt;
     return from_params(name, *params);
 }
@@ -198,7 +198,7 @@ V3 rig::direction(float rotation, float elevation) {
 }
 
 std::optional<PaintColours> rig::palette(const RaceArchives& archives, std::string_view car, std::size_t index) {
-    const auto params = tuning::read(qv_scene::archives::entry(archives, "vehicles/vehiclecolors.params"));
+    const auto params = tuning::read(qv_level::archives::entry(archives, "vehicles/vehiclecolors.params"));
     if (!params) return std::nullopt;
     const std::string wanted = "Vehicles/ColorPalettes/" + std::string(car) + "/" + std::to_string(index);
     for (const std::string_view group : params->groups()) {
@@ -212,7 +212,7 @@ std::optional<PaintColours> rig::palette(const RaceArchives& archives, std::stri
 
 std::optional<SurfaceColours> rig::surface_colours(const RaceArchives& archives) {
     const auto params =
-        tuning::read(qv_scene::archives::entry(archives, "vehicles/generic/surfacedamagecommon.params"));
+        tuning::read(qv_level::archives::entry(archives, "vehicles/generic/surfacedamagecommon.params"));
     constexpr std::string_view group = "Vehicles/SurfaceDamage/Common";
     if (!params || !params->has_group(group)) return std::nullopt;
     return SurfaceColours{tuning::colour(*params, group, "Dirt color"),

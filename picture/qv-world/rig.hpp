@@ -16,7 +16,7 @@
 // Light rigs: how a level is lit at one time of day. And the colours of cars.
 namespace qv_world {
 
-using qv_scene::RaceArchives;
+using qv_level::RaceArchives;
 
 // Light from all around.
 struct Ambience {

@@ -43,9 +43,9 @@ std::vector<SectorModel> models_of(std::span<const Sector> sectors, std::size_t 
 
 }  // namespace
 
-std::optional<LevelSectors> LevelSectors::load(const qv_scene::RaceArchives& archives, std::string_view level,
+std::optional<LevelSectors> LevelSectors::load(const qv_level::RaceArchives& archives, std::string_view level,
                                                char32_t subtrack, std::size_t rig_index) {
-    const auto file = [&](LevelFile which) { return qv_scene::archives::entry(*archives.level, which.path(level)); };
+    const auto file = [&](LevelFile which) { return qv_level::archives::entry(*archives.level, which.path(level)); };
     const auto info_file = file({LevelFile::SectorInfo});
     if (!info_file) return std::nullopt;
     auto info = SectorInfo::parse(*info_file);

@@ -38,7 +38,7 @@ struct LevelSectors {
     DetailDistances distances;
 
     // Nothing when the level has no sectors.
-    static std::optional<LevelSectors> load(const qv_scene::RaceArchives& archives, std::string_view level,
+    static std::optional<LevelSectors> load(const qv_level::RaceArchives& archives, std::string_view level,
                                             char32_t subtrack, std::size_t rig_index);
 
     // `bounds` holds the box round each sector's models; one without models has none.

@@ -171,7 +171,7 @@ public:
 private:
     void find_sector_models(const std::string& name) {
         using qv_level::names::LevelFile;
-        const auto file = archives::entry(level_.ark, LevelFile{LevelFile::SectorInfo}.path(name));
+        const auto file = qv_level::archives::entry(level_.ark, LevelFile{LevelFile::SectorInfo}.path(name));
         const auto info = file ? qv_level::sectors::SectorInfo::parse(*file)
                                : std::unexpected(qv_base::ByteError{"no sector info", 0});
         if (!info) return;

@@ -76,7 +76,7 @@ TEST(ShaderParser, TakesTheLastConstantTable) {
         return std::vector(shader.begin() + 4, shader.end() - 4);
     };
     demo::ByteBuilder bytecode;
-    bytecode.u32(vs);
+    bytecode.append(bytes({vs}));
     bytecode.append(comment(demo::shaders::assemble("vs_3_0", {{"Old", "c9"}})));
     bytecode.append(comment(demo::shaders::assemble("vs_3_0", {{"TransViewProj", "c0", 4}, {"tex", "s2"}})));
     bytecode.u32(0x0001FFFE).text("note").u32(end);

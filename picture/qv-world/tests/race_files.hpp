@@ -20,7 +20,7 @@ struct RaceFiles {
 
     demo::Bytes resident, level;
     qv_assets::ark::MemArk resident_ark, level_ark;
-    qv_scene::RaceArchives archives;
+    qv_level::RaceArchives archives;
 };
 
 inline qv_assets::params::Table table_of(const demo::Bytes& text) {
