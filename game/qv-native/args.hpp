@@ -46,7 +46,8 @@ struct Args {
 
     qv_sandbox::Options options() const;
 
-    // What the window plays. Who asks for no particular race gets one against a full grid, with the level's power plays.
+    // What the window plays. Who asks for no particular race gets one against a full grid, with the level's power
+    // plays.
     bool asks_for_a_race() const { return level || ai; }
     qv_sandbox::Options race_in_window() const;
 };

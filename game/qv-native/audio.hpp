@@ -64,6 +64,9 @@ public:
 
     void play_event(std::string_view path);  // of the menus and of what is shown over the race
 
+    // From now on only events are heard: menus have no engine, and no town around them.
+    void menu_only() { game_.stop_loops(); }
+
     qv_audio::GameAudio& game() { return game_; }
     const std::vector<std::string>& notes() const { return notes_; }
 

@@ -35,10 +35,10 @@ void Host::update(std::uint32_t ticks) {
 
 void Host::tell_input(const Controls& controls) {
     const auto now = std::chrono::steady_clock::now();
-    if (now - told_input_at_ < std::chrono::seconds(1)) return;
+    const std::optional<qv_sandbox::TickReport>& tick = game_->session().last_tick();
+    if (!tick || now - told_input_at_ < std::chrono::seconds(1)) return;
     told_input_at_ = now;
-    const qv_sandbox::TickReport& tick = *game_->session().last_tick();
-    std::puts(input_line(input_.pads(), controls, tick.car.mph, heading_degrees(tick.orientation)).c_str());
+    std::puts(input_line(input_.pads(), controls, tick->car.mph, heading_degrees(tick->orientation)).c_str());
     if (const auto hud = game_->session().sim.hud()) std::puts(hud->line().c_str());
     std::fflush(stdout);
 }

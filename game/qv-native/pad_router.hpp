@@ -28,7 +28,7 @@ public:
     // Every pad that can drive, the first one first, as what its bindings make of it.
     std::vector<qv_engine::Pad> states() const;
 
-    std::vector<qv_settings::Key> nav_keys();             // menu keys newly pressed on any pad
+    std::vector<qv_settings::Key> nav_keys();  // menu keys newly pressed on any pad
 
 private:
     // A pad's controls, by the numbers that its bindings name.

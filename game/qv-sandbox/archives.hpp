@@ -1,43 +1,12 @@
 #pragma once
 
-#include <cstdint>
-#include <optional>
-#include <string>
-#include <string_view>
-#include <vector>
+#include "qv-level/archives.hpp"
 
-#include "qv-assets/ark.hpp"
-#include "qv-level/description.hpp"
-
+// A race's archives under the names by which the race calls them.
 namespace qv_sandbox {
 
 using qv_assets::ark::ArkSource;
-
-// The opened archives of one race, as its loaders look through them. They must outlive the load, not the race.
-struct Archives {
-    const ArkSource* resident;                      // what all levels share: cars, menus, tuning
-    const ArkSource* level;                         // the level's own files
-    const ArkSource* static_sectors;                // the models of its sectors
-    const ArkSource* stream_sectors;                // their buffers and textures
-    std::vector<const ArkSource*> powerplays = {};  // their models and timelines; the first that has a file counts
-};
-
-namespace archives {
-
-using Bytes = std::vector<std::uint8_t>;
-
-// A file's contents, or nothing when the archive lacks it or holds none of its bytes.
-std::optional<Bytes> entry(const ArkSource& archive, std::string_view path);
-
-// The same from a race's archives. The level may have its own version of a resident file.
-std::optional<Bytes> entry(const Archives& archives, std::string_view path);
-
-// The same archives as the readers of a level's files want them.
-qv_level::description::LevelArchives level_archives(const Archives& archives, std::string_view level);
-
-// The same for texts; those in which nothing stands count as missing. Bytes that are no UTF-8 read as U+FFFD.
-std::optional<std::string> text(const Archives& archives, std::string_view path);
-
-}  // namespace archives
+using Archives = qv_level::RaceArchives;
+namespace archives = qv_level::archives;
 
 }  // namespace qv_sandbox

@@ -26,6 +26,13 @@ std::optional<std::string> add(qv_audio::EventBank& bank, const ArkSource& resid
     return std::nullopt;
 }
 
+// Adds a line when sounds could not be decoded, of which `known` have been told already.
+void tell_silent(const qv_audio::EventBank& bank, std::size_t known, std::vector<std::string>& problems) {
+    const std::size_t count = bank.log().size() - known;
+    if (count == 0) return;
+    problems.push_back(fmt::format("{} of the events' sounds cannot be played, such as {}", count, bank.log()[known]));
+}
+
 }  // namespace
 
 Events event_bank(const ArkSource& resident) {
@@ -41,6 +48,7 @@ Events event_bank(const ArkSource& resident) {
     for (const std::string_view path : paths)
         if (auto problem = add(events.bank, resident, path, path)) events.problems.push_back(std::move(*problem));
     for (const std::string& project : events.bank.projects()) events.bank.decode_ahead(project);
+    tell_silent(events.bank, 0, events.problems);
     return events;
 }
 
@@ -49,11 +57,13 @@ AiEngines add_ai_engines(qv_audio::EventBank& bank, const ArkSource& resident, s
     std::vector<std::string> excluded;
     if (auto own = audio_file_cased(resident, player_car)) excluded.push_back(std::move(*own));
     AiEngines engines{.names = qv_audio::ai_engine::pick_names(random, excluded, count), .problems = {}};
+    const std::size_t known = bank.log().size();
     for (const std::string& name : engines.names) {
         const std::string path = "vehicles/cpu/" + qv_base::ascii_lower(name);
         if (auto problem = add(bank, resident, path, name)) engines.problems.push_back(std::move(*problem));
         bank.decode_ahead(name);
     }
+    tell_silent(bank, known, engines.problems);
     return engines;
 }
 

@@ -308,8 +308,9 @@ std::optional<qv_math::M4> Run::pose(const Track& track) const {
 }
 
 std::size_t Run::place() const {
-    return session_.revenge ? qv_modes::timetrial::place(session_.elapsed, table_)
-                            : qv_modes::survival::place_of(session_.score, table_);
+    if (!session_.revenge) return qv_modes::survival::place_of(session_.score, table_);
+    const bool is_lost = player_out() && !session_.destroyed;
+    return is_lost ? table_.size() - 1 : qv_modes::timetrial::place(session_.elapsed, table_);
 }
 
 std::optional<qv_career::career::Outcome> Run::outcome() const {

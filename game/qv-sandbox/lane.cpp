@@ -132,7 +132,8 @@ std::vector<V3> lane::racing_line_gaps(const qv_physics::World& world, const std
         const float pieces = std::clamp(std::ceil(length(V3{way.x, 0, way.z}) / spacing), 1.0f, most_pieces);
         for (std::uint32_t i = 0; i <= qv_base::to_int<std::uint32_t>(pieces); ++i) {
             const V3 point = start + way * (static_cast<float>(i) / pieces);
-            const auto ground = world.cast_ray(point + V3{0, above, 0}, point - V3{0, below, 0}, qv_physics::layer::ground_probe);
+            const auto ground =
+                world.cast_ray(point + V3{0, above, 0}, point - V3{0, below, 0}, qv_physics::layer::ground_probe);
             if (!ground || ground->point.y < point.y - deepest_step) gaps.push_back(point);
         }
     }

@@ -69,6 +69,15 @@ std::expected<PowerplayLayer, std::string> PowerplayLayer::load(const Archives& 
     return PowerplayLayer(std::move(*library), *current);
 }
 
+std::expected<std::vector<std::string>, std::string> PowerplayLayer::names(const Archives& archives,
+                                                                           const Options& options) {
+    const auto library = Library::build(archives::level_archives(archives, options.level), options.subtrack);
+    if (!library) return std::unexpected(library.error());
+    std::vector<std::string> names;
+    for (const auto& definition : (*library)->definitions) names.push_back(definition.name);
+    return names;
+}
+
 PowerplayLayer::PowerplayLayer(std::shared_ptr<const Library> library, std::size_t current)
     : powerplays_(std::move(library)), current_(current), drive_(tick_in(qv_system::environment("QV_PP_DRIVE"))) {}
 

@@ -36,6 +36,9 @@ public:
     static std::expected<PowerplayLayer, std::string> load(const Archives& archives, const Options& options,
                                                            std::string_view name);
 
+    // The names to choose from.
+    static std::expected<std::vector<std::string>, std::string> names(const Archives& archives, const Options& options);
+
     // Starts the power play that it follows, at the first call only.
     void trigger();
 

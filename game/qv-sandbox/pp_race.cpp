@@ -11,7 +11,7 @@
 
 namespace qv_sandbox {
 
-using qv_ai::mix;
+using qv_math::mix;
 using qv_math::V3;
 using qv_powerplay::Output;
 using qv_powerplay::Powerplays;
@@ -41,7 +41,7 @@ float drift_angle(const qv_physics::Body& body) {
     constexpr float slowest = 1;  // m/s
     if (length(way) <= slowest) return 0;
     const float cosine = dot(way, flat_nose(body)) / length(way);
-    return cosine <= 0 ? 0 : std::acos(std::min(cosine, 1.0f)) * degrees_per_radian;
+    return cosine <= 0 ? 0 : static_cast<float>(std::acos(std::min<double>(cosine, 1))) * degrees_per_radian;
 }
 
 // How far away the nearest car is in whose slipstream this one drives.

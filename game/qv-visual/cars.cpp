@@ -43,7 +43,7 @@ void write_picture(const std::string& path, const qv_world::Image& image) {
 // Gives each car of a race its colours, its livery and its number.
 class PaintShop {
 public:
-    PaintShop(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const Cars::Request& request)
+    PaintShop(const qv_gpu::Device& device, const qv_level::RaceArchives& archives, const Cars::Request& request)
         : device_(device), archives_(archives), request_(request) {
         if (!switches::is_set("QV_NO_LIVERY")) {
             painter_ = qv_world::LiveryPainter::create(*archives.resident, request.model);
@@ -86,7 +86,7 @@ private:
     }
 
     const qv_gpu::Device& device_;
-    const qv_scene::RaceArchives& archives_;
+    const qv_level::RaceArchives& archives_;
     const Cars::Request& request_;
     std::optional<qv_world::LiveryPainter> painter_;  // none: the cars keep the textures of their model
     std::optional<qv_world::SurfaceColours> surface_;
@@ -95,7 +95,7 @@ private:
 
 }  // namespace
 
-Cars::Cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+Cars::Cars(const qv_gpu::Device& device, const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
            qv_scene::Textures& textures, const Request& request, LoadStats& stats) {
     progress::say("car: wheels");
     load_wheels(device, archives, materials, textures, request.model, stats);
@@ -104,10 +104,10 @@ Cars::Cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
     if (!is_invisible()) add_cars(device, archives, request);
 }
 
-void Cars::load_wheels(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
+void Cars::load_wheels(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
                        const qv_materials::Library& materials, qv_scene::Textures& textures, std::string_view model,
                        LoadStats& stats) {
-    const auto file = [&](const std::string& path) { return qv_scene::archives::entry(*archives.resident, path); };
+    const auto file = [&](const std::string& path) { return qv_level::archives::entry(*archives.resident, path); };
     const auto handling = file(fmt::format("vehicles/handling/configs/{}.rdata", model));
     const auto centres = handling ? qv_driving::wheel_centres(*handling) : std::nullopt;
     if (!centres) return;
@@ -127,11 +127,11 @@ void Cars::load_wheels(const qv_gpu::Device& device, const qv_scene::RaceArchive
     }
 }
 
-void Cars::load_body(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
+void Cars::load_body(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
                      const qv_materials::Library& materials, qv_scene::Textures& textures, std::string_view model,
                      LoadStats& stats) {
     const auto file = [&](const char* ending) {
-        return qv_scene::archives::entry(*archives.resident, fmt::format("vehicles/bodies/{0}/{0}{1}", model, ending));
+        return qv_level::archives::entry(*archives.resident, fmt::format("vehicles/bodies/{0}/{0}{1}", model, ending));
     };
     const auto body = ModelFile::parse(file("_high.model"));
     const auto deform = file(".deform");
@@ -149,7 +149,7 @@ void Cars::load_body(const qv_gpu::Device& device, const qv_scene::RaceArchives&
     if (report.drawn > 0) body_ = std::move(scene);
 }
 
-void Cars::add_cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const Request& request) {
+void Cars::add_cars(const qv_gpu::Device& device, const qv_level::RaceArchives& archives, const Request& request) {
     const PaintShop paint_shop(device, archives, request);
     const qv_world::Rig* rig = request.rig;
     for (std::size_t place = 0; place < request.count; ++place) {

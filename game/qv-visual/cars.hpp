@@ -30,7 +30,7 @@ public:
     };
     // The car may lack any of its files. QV_WHEEL_LOD chooses other wheels; QV_NO_LIVERY leaves the cars bare,
     // QV_NUMBER and QV_LIVERY_STAGES change what is painted on the player's, and QV_LIVERY_DUMP names a file for it.
-    Cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+    Cars(const qv_gpu::Device& device, const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
          qv_scene::Textures& textures, const Request& request, LoadStats& stats);
 
     bool has_body() const { return body_ != nullptr; }
@@ -55,13 +55,13 @@ private:
         std::vector<Wheel> wheels;
     };
 
-    void load_wheels(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
+    void load_wheels(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
                      const qv_materials::Library& materials, qv_scene::Textures& textures, std::string_view model,
                      LoadStats& stats);
-    void load_body(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
+    void load_body(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
                    const qv_materials::Library& materials, qv_scene::Textures& textures, std::string_view model,
                    LoadStats& stats);
-    void add_cars(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives, const Request& request);
+    void add_cars(const qv_gpu::Device& device, const qv_level::RaceArchives& archives, const Request& request);
 
     // The models. Every car has twins of them, so they stay where they are.
     std::unique_ptr<qv_scene::Scene> body_, front_wheel_, rear_wheel_;

@@ -20,7 +20,7 @@ namespace {
 using qv_assets::model::Model;
 using qv_assets::model::StreamLocation;
 using qv_level::description::fetch;
-using qv_scene::RaceArchives;
+using qv_level::RaceArchives;
 namespace switches = qv_world::switches;
 
 // A model of a sector. Its buffer data lie behind it in the same entry, or in an entry of the streamed sectors.

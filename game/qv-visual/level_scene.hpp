@@ -18,7 +18,7 @@ class LevelScene {
 public:
     // QV_ALL_MODELS draws all models in full and everywhere, QV_NO_SECTOR_RULE all sectors; QV_FAR says how far one
     // sees, and QV_RIG_INDEX which light rig's models are taken.
-    LevelScene(const qv_gpu::Device& device, const qv_scene::RaceArchives& archives,
+    LevelScene(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
                const qv_materials::Library& materials, qv_scene::TextureLoader& textures, std::string_view level,
                char32_t subtrack, std::size_t rig_index, LoadStats& stats);
 
@@ -35,9 +35,9 @@ public:
     qv_scene::Scene scene;
 
 private:
-    void add_sectors(const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+    void add_sectors(const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
                      qv_scene::TextureLoader& textures, const qv_world::LevelSectors& sectors, LoadStats& stats);
-    void add_everything(const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+    void add_everything(const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
                         qv_scene::TextureLoader& textures, LoadStats& stats);
 
     float far_distance_ = 0;

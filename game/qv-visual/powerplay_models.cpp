@@ -54,10 +54,8 @@ public:
           library_(library),
           textures_(textures),
           rig_(rig) {
-        const qv_scene::RaceArchives race = {archives.resident, archives.level, archives.static_sectors,
-                                             archives.stream_sectors};
         rig_index_ =
-            qv_world::Rig::index_requested(race, options.level, options.subtrack, options.light_rig).value_or(0);
+            qv_world::Rig::index_requested(archives, options.level, options.subtrack, options.light_rig).value_or(0);
     }
 
     // A model may have a form for each of the level's light rigs.

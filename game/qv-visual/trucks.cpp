@@ -34,7 +34,7 @@ constexpr Source rear_wheel = {truck_folder, "nemesistruck01_bw_high", "nemesist
 
 struct Loader {
     const qv_gpu::Device& device;
-    const qv_scene::RaceArchives& archives;
+    const qv_level::RaceArchives& archives;
     const qv_materials::Library& materials;
     qv_scene::Textures& textures;
     const qv_world::Rig* rig;
@@ -43,7 +43,7 @@ struct Loader {
     std::unique_ptr<Scene> load(const Source& source) const {
         const std::string folder = std::string(source.folder) + "/";
         const auto model = qv_world::ModelFile::parse(
-            qv_scene::archives::entry(archives, folder + std::string(source.model) + ".model"));
+            qv_level::archives::entry(archives, folder + std::string(source.model) + ".model"));
         if (!model) return nullptr;
         auto scene = std::make_unique<Scene>(device);
         car_look::set_missing_texture(*scene);
@@ -58,7 +58,7 @@ struct Loader {
 }  // namespace
 
 std::optional<Trucks> Trucks::load(qv_modes::setup::Kind mode, const qv_gpu::Device& device,
-                                   const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+                                   const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
                                    qv_scene::Textures& textures, const qv_world::Rig* rig) {
     using qv_modes::setup::Kind;
     const bool is_convoy = mode == Kind::Survival;

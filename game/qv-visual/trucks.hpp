@@ -18,7 +18,7 @@ class Trucks {
 public:
     // Nothing in modes without them, or when the game lacks their model. The rig may be null.
     static std::optional<Trucks> load(qv_modes::setup::Kind mode, const qv_gpu::Device& device,
-                                      const qv_scene::RaceArchives& archives, const qv_materials::Library& materials,
+                                      const qv_level::RaceArchives& archives, const qv_materials::Library& materials,
                                       qv_scene::Textures& textures, const qv_world::Rig* rig);
 
     // Gives the camera to each that has a pose, and adds it to what is drawn.

@@ -110,7 +110,7 @@ private:
     const qv_gpu::Device* device_;
     qv_gpu::TextureFormat format_;
     qv_render::Caps caps_;
-    qv_scene::RaceArchives archives_;
+    qv_level::RaceArchives archives_;
     LoadStats stats_;
 
     qv_scene::Textures textures_;

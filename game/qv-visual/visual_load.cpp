@@ -39,7 +39,7 @@ std::string shader_costs() {
         cost(Cost::Pipelines) / 1000, cost(Cost::PipelineCount));
 }
 
-qv_scene::Textures index_textures(const qv_scene::RaceArchives& archives) {
+qv_scene::Textures index_textures(const qv_level::RaceArchives& archives) {
     progress::say("level: indexing the textures of resident.ark");
     return qv_scene::Textures(archives);
 }
@@ -56,7 +56,7 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
     : device_(&device),
       format_(output.format),
       caps_(output.caps),
-      archives_{archives.resident, archives.level, archives.static_sectors, archives.stream_sectors},
+      archives_(archives),
       textures_(index_textures(archives_)),
       level_materials_(read_materials(*archives.level)),
       resident_materials_(qv_materials::Library::from_ark(*archives.resident)),
@@ -121,7 +121,7 @@ PowerplayModels& Visual::show_powerplays(const qv_sandbox::Archives& archives, c
 
 void Visual::load_sky() {
     const auto model =
-        qv_world::ModelFile::parse(qv_scene::archives::entry(*archives_.level, "skydome/" + rig_->sky + ".model"));
+        qv_world::ModelFile::parse(qv_level::archives::entry(*archives_.level, "skydome/" + rig_->sky + ".model"));
     if (!model) return;
     Scene sky(*device_);
     const qv_scene::Report report = model->add_to(sky, level_materials_, textures_);
@@ -153,7 +153,7 @@ void Visual::load_post() {
 void Visual::load_flare() {
     if (!light_ || switches::is_set("QV_NO_FLARE")) return;
     const auto look = qv_world::tuning::read(
-        qv_scene::archives::entry(*archives_.level, "params/" + qv_base::ascii_lower(rig_->post_file)));
+        qv_level::archives::entry(*archives_.level, "params/" + qv_base::ascii_lower(rig_->post_file)));
     const auto params = look ? qv_world::SunFlareParams::read(*look) : std::nullopt;
     if (!params) return;
     auto sun = qv_world::envmap::load(*device_, archives_, textures_, level_materials_, "lensflare/flaresun.model");

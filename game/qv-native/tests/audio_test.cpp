@@ -72,6 +72,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
                                                            .layers = {{.parameter = {}, .sounds = {{.choice = 0}}}}}}}},
                                   .choices = {{"first", {{"music", "first", 0}}}}}));
     write("broken/broken.fev", std::vector<std::uint8_t>(3));
+    write("debug_surface.fsb", std::vector<std::uint8_t>(3));
 
     const SoundLoad loaded = load(folder_, "downtown", 8000, 7, {});
     const auto report = loaded.sounds.report();
@@ -83,6 +84,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: first");
     EXPECT_THAT(loaded.notes, Contains("debug_collision: no sample small1.wav"));
     EXPECT_THAT(loaded.notes, Contains(HasSubstr("broken.fev: FormatError(")));
+    EXPECT_THAT(loaded.notes, Contains(HasSubstr("debug_surface.fsb: the bank ends at 3 bytes")));
 }
 
 TEST_F(Audio, DoesWithoutAnyFiles) {
@@ -132,32 +134,67 @@ TEST(OutputBackend, TellsWhyThereIsNoSound) {
               "output format i16 is not f32");
 }
 
+// A device that does what a test says: it asks for sound when the test calls `data`, and fails when it calls `error`.
+struct Callbacks {
+    qv_sound::DataCallback data;
+    qv_sound::ErrorCallback error;
+};
+class ScriptedDevice final : public qv_sound::OutputDevice {
+public:
+    ScriptedDevice(std::uint16_t channels, Callbacks& callbacks) : channels_(channels), callbacks_(callbacks) {}
+
+    std::expected<qv_sound::OutputConfig, qv_sound::Error> default_config() const override {
+        return qv_sound::OutputConfig{.channels = channels_};
+    }
+    std::expected<std::unique_ptr<qv_sound::OutputStream>, qv_sound::Error> open_stream(
+        std::uint16_t, std::uint32_t, qv_sound::DataCallback on_data, qv_sound::ErrorCallback on_error) override {
+        struct Stream final : qv_sound::OutputStream {
+            std::expected<void, qv_sound::Error> play() override { return {}; }
+        };
+        callbacks_ = {std::move(on_data), std::move(on_error)};
+        return std::make_unique<Stream>();
+    }
+
+private:
+    std::uint16_t channels_;
+    Callbacks& callbacks_;
+};
+
+// The race neither waits for the device nor stops with it, and the next race is heard on another one.
+TEST_F(Audio, SurvivesALostDevice) {
+    for (const char* race : {"first", "second"}) {
+        Callbacks device;
+        auto audio = NativeAudio::open({.game_folder = folder_}, std::make_unique<ScriptedDevice>(2, device));
+        ASSERT_TRUE(audio) << audio.error();
+        std::vector<float> block(1600);
+        for (std::uint64_t tick = 0; tick < 30; ++tick) {
+            (*audio)->update(qv_audio::test_drive::at(tick));
+            device.data(block, {});
+        }
+        EXPECT_GT(std::ranges::max(block), 0.01f) << "the countdown of the " << race << " race";
+
+        testing::internal::CaptureStderr();
+        std::thread([&] { device.error("the output device was removed"); }).join();
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "audio: the output device was removed\n");
+        for (std::uint64_t tick = 30; tick < 600; ++tick) (*audio)->update(qv_audio::test_drive::at(tick));
+        EXPECT_EQ((*audio)->game().ticks(), 600u);
+
+        testing::internal::CaptureStdout();
+        audio->reset();
+        EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr("; stream errors 1\n"));
+    }
+}
+
 // What a device is given for its own number of speakers.
 TEST(OutputBackend, PlaysOnTheFirstTwoSpeakers) {
-    struct Device final : qv_sound::OutputDevice {
-        explicit Device(std::uint16_t count, qv_sound::DataCallback& given) : channels(count), callback(given) {}
-        std::expected<qv_sound::OutputConfig, qv_sound::Error> default_config() const override {
-            return qv_sound::OutputConfig{.channels = channels};
-        }
-        std::expected<std::unique_ptr<qv_sound::OutputStream>, qv_sound::Error> open_stream(
-            std::uint16_t, std::uint32_t, qv_sound::DataCallback on_data, qv_sound::ErrorCallback) override {
-            struct Stream final : qv_sound::OutputStream {
-                std::expected<void, qv_sound::Error> play() override { return {}; }
-            };
-            callback = std::move(on_data);
-            return std::make_unique<Stream>();
-        }
-        std::uint16_t channels;
-        qv_sound::DataCallback& callback;
-    };
     for (const std::uint16_t channels : {1, 2, 6}) {
-        qv_sound::DataCallback callback;
-        auto output = OutputBackend::open(std::make_unique<Device>(channels, callback));
+        Callbacks device;
+        auto output = OutputBackend::open(std::make_unique<ScriptedDevice>(channels, device));
         const auto mixer = std::make_shared<qv_audio::SharedMixer>(48000);
         mixer->mixer.play(qv_audio::Clip(std::vector<float>(100, 1), 1, 48000), {.pan = -1}, false);
         ASSERT_TRUE(output->start(mixer, nullptr));
         std::vector<float> block(channels * 3u, 9);
-        callback(block, {});
+        device.data(block, {});
         for (std::size_t i = 0; i < block.size(); ++i)
             EXPECT_NEAR(block[i], i % channels == 0 ? 0.8f : 0, 1e-6f) << channels << " speakers, sample " << i;
     }

@@ -75,9 +75,10 @@ TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
 }
 
 TEST_F(InputRoutingTest, TellsWhatTheDevicesDo) {
-    EXPECT_EQ(input_line(routing_.pads(), {}, 0, 0),
-              "pads 0 (keyboard included) | stick +0.00 +0.00 | triggers L 0.00 R 0.00 | steer +0.00 throttle 0.00 brake "
-              "0.00 | 0.0 mph heading 0.0 deg");
+    EXPECT_EQ(
+        input_line(routing_.pads(), {}, 0, 0),
+        "pads 0 (keyboard included) | stick +0.00 +0.00 | triggers L 0.00 R 0.00 | steer +0.00 throttle 0.00 brake "
+        "0.00 | 0.0 mph heading 0.0 deg");
     routing_.race_started();
     routing_.key(Key::KeyA, true, nullptr);
     routing_.key(Key::KeyS, true, nullptr);
@@ -87,9 +88,10 @@ TEST_F(InputRoutingTest, TellsWhatTheDevicesDo) {
     const auto pads = routing_.pads();
     EXPECT_EQ(pads, (std::vector<qv_engine::Pad>{{.ly = 0.5f}, {.lx = -1, .lt = 1}}));
     const float east = heading_degrees({0, std::sqrt(0.5f), 0, std::sqrt(0.5f)});
-    EXPECT_EQ(input_line(pads, {.steer = 0.25f, .throttle = 1}, 61.04f, east),
-              "pads 2 (keyboard included) | stick +0.00 +0.50 | triggers L 0.00 R 0.00 | steer +0.25 throttle 1.00 brake "
-              "0.00 | 61.0 mph heading 90.0 deg");
+    EXPECT_EQ(
+        input_line(pads, {.steer = 0.25f, .throttle = 1}, 61.04f, east),
+        "pads 2 (keyboard included) | stick +0.00 +0.50 | triggers L 0.00 R 0.00 | steer +0.25 throttle 1.00 brake "
+        "0.00 | 61.0 mph heading 90.0 deg");
 }
 
 TEST_F(InputRoutingTest, LettingGoOfOneKeyLeavesTheOther) {

@@ -79,7 +79,8 @@ protected:
         int status;
         std::string output, errors;
     };
-    End play(sandbox::Args args, std::uint32_t frames, const Hands::Act& act = [](App&, int) {}) {
+    End play(
+        sandbox::Args args, std::uint32_t frames, const Hands::Act& act = [](App&, int) {}) {
         args.game_dir = game;
         const qv_base::FatalThrows fatal_errors_are_told;
         testing::internal::CaptureStdout();

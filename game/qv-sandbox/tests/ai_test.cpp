@@ -44,7 +44,7 @@ TEST(Lane, IsTheRouteNetwork) {
         EXPECT_NEAR(link.right_length, length(right), exact);
         EXPECT_NEAR(link.start_distance, distance, 0.01f);
         distance += link.length;
-        EXPECT_TRUE(lane.locate_point(qv_ai::mix(start.position, end.position, 0.5f) + V3{0, 2, 0}));
+        EXPECT_TRUE(lane.locate_point(qv_math::mix(start.position, end.position, 0.5f) + V3{0, 2, 0}));
     }
     EXPECT_NEAR(lane.sections[0].length, distance, 0.01f);
     EXPECT_EQ(lane.nodes[0].racing_fraction, 0.5f);
@@ -189,6 +189,17 @@ TEST(Ai, StartsFromThePlacesThatThePlayerLeaves) {
     Options options = race_against(1);
     options.ai->difficulty = 5;
     EXPECT_EQ(Sim::create(demo_game().archives, options).error(), "difficulty file out of range");
+}
+
+TEST(Ai, PassesAPlayerWhoDoesNotStart) {
+    for (const std::uint64_t slot : {1, 4}) {
+        Options options = race_against(7, slot);
+        options.ai->autopilot = false;
+        Sim sim = demo_sim(options);
+        const V3 start = sim.car.origin(sim.level.world);
+        while (sim.ticks() < 60 * 12) sim.tick({});
+        EXPECT_LT(length(sim.car.origin(sim.level.world) - start), 0.5f) << "from place " << slot;
+    }
 }
 
 TEST(Ai, KeepsToTheRoadOfTheDemoLevel) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "demo_race.hpp"
+#include "qv-base/byte_cursor.hpp"
 
 namespace qv_sandbox::audio {
 namespace {
@@ -108,6 +109,22 @@ TEST(RaceAudio, FindsACarsFiles) {
     const std::pair<const char*, const char*> types[] = {
         {"hypercar2_07", "hypercar"}, {"Muscle_03", "supercar"}, {"truck", "truck"}, {"musclecar_12", "muscle"}};
     for (const auto& [car, type] : types) EXPECT_EQ(car_type(car), type);
+}
+
+TEST(RaceAudio, TellsWhichSoundsAreDamaged) {
+    demo::Game content;
+    demo::add_menu_sounds(content);
+    for (demo::ArchiveEntry& entry : content.archives.at(demo::resident_archive)) {
+        if (!entry.path.ends_with("menu.fsb")) continue;
+        const std::size_t first_sound = 48 + qv_base::load_u32(&entry.contents[8]);  // behind the headers
+        entry.contents[first_sound] = 0;
+    }
+    const GameInMemory game(content.archives.at(demo::resident_archive));
+    const Events events = event_bank(*game.archives.resident);
+    ASSERT_THAT(events.problems, SizeIs(8)) << "seven banks are missing";
+    EXPECT_EQ(
+        events.problems.back(),
+        "1 of the events' sounds cannot be played, such as menu#0 tick.wav: tick: FormatError(\"no MPEG frame\")");
 }
 
 TEST(RaceAudio, GivesDriversEnginesOfTheirOwn) {

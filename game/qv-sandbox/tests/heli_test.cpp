@@ -74,6 +74,16 @@ TEST(HeliRun, ScoresWavesThatMiss) {
     EXPECT_NEAR(run.distance() - 50 * player.time, 85 - 50 * 0.35, 1);  // ahead by speed, less what it lags behind
 }
 
+TEST(HeliRun, ShowsTheLastPlaceWhenTheHelicopterGotAway) {
+    heli::Run run = demo_run(true, {-1, 1000, 1000, 1000, 1000, 1000, 1000, 1000});
+    Player player;
+    run.update(player.tick());
+    EXPECT_EQ(run.place(), 0u);
+    while (!run.player_out() && player.time < 120) run.update(player.tick());
+    EXPECT_EQ(run.place(), 7u);
+    EXPECT_EQ(run.outcome()->order[7], 0u);
+}
+
 TEST(HeliRun, IsShotDownInAnAirRevenge) {
     heli::Run run = demo_run(true, {-1, 1000, 1000, 1000, 1000, 1000, 1000, 1000});
     const Track track = square_loop();

@@ -59,6 +59,7 @@ PowerplayLayer load(std::string_view name = "Gas") {
 TEST(PowerplayLayer, FollowsThePowerPlayOfThatName) {
     EXPECT_EQ(load("GAS_t").current(), 0u);
     EXPECT_EQ(load("").current(), 0u);
+    EXPECT_THAT(PowerplayLayer::names(game(), {}).value(), ElementsAre(load().library().definitions[0].name));
     EXPECT_EQ(PowerplayLayer::load(game(), {}, "Crane").error(), "no powerplay named like \"Crane\" in downtown a");
 }
 

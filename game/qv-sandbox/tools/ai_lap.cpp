@@ -4,14 +4,16 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <span>
 #include <stdexcept>
+#include <string>
+#include <vector>
 
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-sandbox/game_files.hpp"
 #include "qv-sandbox/testing/race_records.hpp"
 #include "qv-sandbox/testing/toy_ring.hpp"
+#include "qv-system/system.hpp"
 
 namespace {
 
@@ -35,7 +37,7 @@ struct DriveOptions {
     float skill = 0.8f;
 };
 
-DriveOptions read_options(std::span<char*> arguments) {
+DriveOptions read_options(const std::vector<std::string>& arguments) {
     if (arguments.empty()) throw std::runtime_error(usage);
     DriveOptions options = {.place = arguments[0]};
     for (std::size_t i = 1; i < arguments.size(); ++i) {
@@ -98,10 +100,9 @@ void drive_race(const DriveOptions& drive) {
 
 }  // namespace
 
-int main(int argument_count, char** arguments) {
+int main(int argument_count, char** argument_values) {
     try {
-        const DriveOptions options =
-            read_options(std::span(arguments, static_cast<std::size_t>(argument_count)).subspan(1));
+        const DriveOptions options = read_options(qv_system::arguments(argument_count, argument_values));
         if (options.place == "ring") {
             drive_ring(options);
         } else {

@@ -16,6 +16,7 @@
 #include "qv-sandbox/game_files.hpp"
 #include "qv-sandbox/loading.hpp"
 #include "qv-sandbox/script.hpp"
+#include "qv-system/system.hpp"
 
 namespace {
 
@@ -123,9 +124,9 @@ void run(const std::vector<std::string>& arguments) {
 
 }  // namespace
 
-int main(int argument_count, char** arguments) {
+int main(int argument_count, char** argument_values) {
     try {
-        run({arguments + 1, arguments + argument_count});
+        run(qv_system::arguments(argument_count, argument_values));
     } catch (const std::exception& error) {
         fmt::print(stderr, "drive_flat: {}\n", error.what());
         return 1;

@@ -14,6 +14,7 @@
 #include "qv-sandbox/game_files.hpp"
 #include "qv-sandbox/mode.hpp"
 #include "qv-sandbox/replay.hpp"
+#include "qv-system/system.hpp"
 
 namespace {
 
@@ -172,9 +173,9 @@ void run(const std::vector<std::string>& arguments) {
 
 }  // namespace
 
-int main(int argument_count, char** arguments) {
+int main(int argument_count, char** argument_values) {
     try {
-        run({arguments + 1, arguments + argument_count});
+        run(qv_system::arguments(argument_count, argument_values));
     } catch (const std::exception& error) {
         fmt::print(stderr, "race_try: {}\n", error.what());
         return 1;

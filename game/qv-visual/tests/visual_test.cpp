@@ -89,12 +89,10 @@ TEST_F(DrawnRace, GoesOnInAnotherSize) {
 
 TEST_F(DrawnRace, HasTrucksOrAHelicopterInSomeModes) {
     const auto& archives = whole_game().archives;
-    const qv_scene::RaceArchives files = {archives.resident, archives.level, archives.static_sectors,
-                                          archives.stream_sectors};
-    qv_scene::Textures textures(files);
+    qv_scene::Textures textures(archives);
     const auto materials = qv_materials::Library::from_ark(*archives.resident);
     const auto parts = [&](qv_modes::setup::Kind mode) {
-        const auto trucks = Trucks::load(mode, device, files, materials, textures, nullptr);
+        const auto trucks = Trucks::load(mode, device, archives, materials, textures, nullptr);
         return trucks ? trucks->part_count() : 0;
     };
     EXPECT_EQ(parts(qv_modes::setup::Kind::Survival), 40) << "eight trucks with four wheels each";

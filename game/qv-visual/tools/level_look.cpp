@@ -26,8 +26,7 @@ int main(int count, char** values) {
         std::fprintf(stderr, "%s\n", files.error().c_str());
         return 1;
     }
-    const qv_scene::RaceArchives archives = {&files->resident, &files->level, &files->static_sectors,
-                                             &files->stream_sectors};
+    const qv_level::RaceArchives archives = files->archives();
 
     const auto index = qv_world::Rig::index_requested(archives, level, subtrack);
     if (const auto rig = qv_world::Rig::load_requested(archives, level, subtrack)) {
