@@ -17,6 +17,8 @@ enable_testing()
 # (g++ 12 takes joined texts for overlapping memory, and fields left to their defaults for forgotten ones.)
 add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror -Wno-restrict -Wno-missing-field-initializers
                     -ffp-contract=off)
+# (At its highest optimisation g++ 12 also sees uninitialised values and overflows in the standard library's own types.)
+add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized> $<$<CONFIG:Release>:-Wno-stringop-overflow>)
 if(QV_CHECKED)
   # Left out are the checks whose faults the address checks find as well, at the access; they double the build's time.
   add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize=null,vptr,object-size -fno-sanitize-recover=all

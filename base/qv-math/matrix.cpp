@@ -66,6 +66,16 @@ M4 M4::from_axes(const V3& x, const V3& y, const V3& z, const V3& origin) {
     return {{{x.x, x.y, x.z, 0}, {y.x, y.y, y.z, 0}, {z.x, z.y, z.z, 0}, {origin.x, origin.y, origin.z, 1}}};
 }
 
+M4 M4::turn_about_x(float angle) {
+    const float c = cosine(angle), s = sine(angle);
+    return from_axes({1, 0, 0}, {0, c, s}, {0, -s, c}, {});
+}
+
+M4 M4::turn_about_y(float angle) {
+    const float c = cosine(angle), s = sine(angle);
+    return from_axes({c, 0, -s}, {0, 1, 0}, {s, 0, c}, {});
+}
+
 M4 M4::scale(const V3& factors) {
     return from_axes({factors.x, 0, 0}, {0, factors.y, 0}, {0, 0, factors.z}, {});
 }

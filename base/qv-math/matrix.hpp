@@ -43,6 +43,8 @@ struct M4 {
 
     static M4 from(const Tf& transform);
     static M4 from_axes(const V3& x, const V3& y, const V3& z, const V3& origin);
+    static M4 turn_about_x(float angle);  // radians; y towards z
+    static M4 turn_about_y(float angle);  // z towards x
     static M4 scale(const V3& factors);
     static M4 translation(const V3& offset);
 

@@ -41,7 +41,7 @@ constexpr void (*subjects[])(demo::Game&) = {
 
 int main(int argument_count, char** argument_values) {
     const auto arguments = qv_system::arguments(argument_count, argument_values);
-    if (arguments.size() != 1) {
+    if (arguments.size() != 1 || arguments[0].starts_with('-')) {
         std::cerr << "usage: make-demo-game FOLDER\n";
         return 2;
     }

@@ -24,11 +24,6 @@ namespace switches = qv_world::switches;
 
 constexpr float radians_per_degree = 0.017453292f;
 
-M4 turned_about_y(float angle) {
-    const float c = qv_math::cosine(angle), s = qv_math::sine(angle);
-    return M4::from_axes({c, 0, -s}, {0, 1, 0}, {s, 0, c}, {});
-}
-
 // ---- Where a frame is seen from
 
 // QV_ORBIT, "yaw,distance,height": looks at the car from there, in its own frame.
@@ -54,7 +49,7 @@ void look_around(qv_camera::Camera& pose) {
     const float yaw = switches::number("QV_CAM_YAW").value_or(0) * radians_per_degree;
     const float pitch = switches::number("QV_CAM_PITCH").value_or(0) * radians_per_degree;
     if (yaw == 0 && pitch == 0) return;
-    const M4 turn = turned_about_y(yaw);
+    const M4 turn = M4::turn_about_y(yaw);
     auto& [side, up, forward] = pose.basis;
     for (V3* axis : {&side, &up, &forward}) *axis = turn.direction(*axis);
     const float c = qv_math::cosine(pitch), s = qv_math::sine(pitch);
@@ -186,7 +181,7 @@ std::vector<SceneView> Visual::place(const Frame& frame, const Camera& camera, V
 void Visual::place_sky(const Frame& frame, std::vector<SceneView>& drawn) {
     if (!sky_) return;
     const V3 place = frame.camera.position + V3{0, rig_->sky_height, 0};
-    sky_->set_camera_for(frame.camera, turned_about_y(rig_->sky_rotation * radians_per_degree) * M4::translation(place),
+    sky_->set_camera_for(frame.camera, M4::turn_about_y(rig_->sky_rotation * radians_per_degree) * M4::translation(place),
                          ViewSlot::Main);
     drawn.push_back({&*sky_, &frame.camera});
 }

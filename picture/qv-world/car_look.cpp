@@ -13,16 +13,6 @@ using qv_math::M4;
 using qv_math::V3;
 using qv_math::V4;
 
-M4 turned_about_x(float angle) {
-    const float c = qv_math::cosine(angle), s = qv_math::sine(angle);
-    return M4::from_axes({1, 0, 0}, {0, c, s}, {0, -s, c}, {});
-}
-
-M4 turned_about_y(float angle) {
-    const float c = qv_math::cosine(angle), s = qv_math::sine(angle);
-    return M4::from_axes({c, 0, -s}, {0, 1, 0}, {s, 0, c}, {});
-}
-
 std::vector<V4> one(const Rgb& colour) {
     return {{colour[0], colour[1], colour[2], 0}};
 }
@@ -38,9 +28,9 @@ std::optional<PaintColours> paint_from_environment() {
 }  // namespace
 
 M4 car_look::wheel_matrix(bool is_left, const V3& centre, float steering, float spin) {
-    const M4 in_place = turned_about_y(-steering) * M4::translation(centre);
-    if (is_left) return turned_about_x(spin) * in_place;
-    return turned_about_x(-spin) * turned_about_y(std::numbers::pi_v<float>) * in_place;
+    const M4 in_place = M4::turn_about_y(-steering) * M4::translation(centre);
+    if (is_left) return M4::turn_about_x(spin) * in_place;
+    return M4::turn_about_x(-spin) * M4::turn_about_y(std::numbers::pi_v<float>) * in_place;
 }
 
 V4 car_look::emissive_constants(const Rig& rig) {

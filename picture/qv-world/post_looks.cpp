@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <cmath>
 
-#include "qv-base/numbers.hpp"
-
 namespace qv_world {
 namespace {
 
@@ -105,12 +103,12 @@ qv_render::PostParams params_from(const std::array<float, Count>& v) {
                           .scale = {1 - 2 * margin, 1 - 2 * margin},
                           .minimum = v[MinLuminance],
                           .maximum = v[MaxLuminance]},
-        .luminance_blurs = qv_base::to_int<std::uint32_t>(v[LuminanceBlurs]),
+        .luminance_blurs = tuning::repetitions(v[LuminanceBlurs]),
         .adaptation = {.rate = v[ExposureSpeed], .pull = v[ExposureScale], .scale = 1, .offset = 0},
         .bright = {.exposure = {v[ExposureKey], v[BloomScale]},
                    .threshold = v[BloomThreshold],
                    .tint = {v[BloomRed], v[BloomGreen], v[BloomBlue]}},
-        .bloom_blurs = qv_base::to_int<std::uint32_t>(v[BloomBlurs]),
+        .bloom_blurs = tuning::repetitions(v[BloomBlurs]),
         .bloom_sigma = v[BloomBlurAmount],
         .tone = {.filmic = true,
                  .white = v[Toe],

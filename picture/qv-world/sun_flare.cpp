@@ -61,9 +61,6 @@ std::optional<SunFlareParams> SunFlareParams::read(const tuning::Table& params) 
     const auto config = [&](std::string_view key, float otherwise) {
         return tuning::number(params, config_group, key).value_or(otherwise);
     };
-    const auto count = [&](std::string_view key, float otherwise) {
-        return qv_base::to_int<std::uint32_t>(config(key, otherwise));
-    };
     return SunFlareParams{
         .flare = {.ghosts = {ghosts_of(params, "Pass1"), ghosts_of(params, "Pass2")},
                   .mask = {config("a1; t_ModGrad MUL", 6.4f), config("a2; t_ModGrad ADD", -2.6f)},
@@ -74,8 +71,8 @@ std::optional<SunFlareParams> SunFlareParams::read(const tuning::Table& params) 
                   .sun_scale = lens("a6; Sun Tracking", 0),
                   .exposure = lens("a7; f_Exposure", lens("a6; f_Exposure", 2.4f)),
                   .blur_sigma = lens("a8; Blur Amount", lens("a7; Blur Amount", 10)),
-                  .blur_passes = count("a5; Num Blur Passes", 1)},
-        .downsamples = count("a6; Num Blur Downsamples", 2),
+                  .blur_passes = tuning::repetitions(config("a5; Num Blur Passes", 1))},
+        .downsamples = qv_base::to_int<std::uint32_t>(config("a6; Num Blur Downsamples", 2)),
         .scale = *scale,
         .distance = *distance,
         .elevation = *elevation,

@@ -1,8 +1,10 @@
 #include "qv-world/tuning.hpp"
 
+#include <algorithm>
 #include <string>
 #include <variant>
 
+#include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_world {
@@ -16,6 +18,11 @@ std::optional<float> tuning::number(const Table& table, std::string_view group, 
     const auto* entry = table.find(group, key);
     if (!entry || std::holds_alternative<bool>(entry->value)) return std::nullopt;
     return qv_assets::params::number(entry->value);
+}
+
+std::uint32_t tuning::repetitions(float number) {
+    constexpr std::uint32_t most = 64;
+    return std::min(qv_base::to_int<std::uint32_t>(number), most);
 }
 
 Rgb tuning::colour(const Table& table, std::string_view group, std::string_view key) {

@@ -23,6 +23,9 @@ std::optional<Table> read(const std::optional<std::vector<std::uint8_t>>& entry)
 // Nothing when the value is missing or no number.
 std::optional<float> number(const Table& table, std::string_view group, std::string_view key);
 
+// How often a pass over the whole picture is repeated: as the file says, but not so often that a frame would never end.
+std::uint32_t repetitions(float number);
+
 // The channels of a colour are three numbers: "Tone_r" or "Toner" for the key "Tone". Missing ones are 0.
 Rgb colour(const Table& table, std::string_view group, std::string_view key);
 

@@ -230,7 +230,7 @@ void add_inside(ModelPart& parts, const BodyShape& body) {
     const float inside = body.frame.half_track - body.frame.wheel_half_width - 0.04f;
     Rows rows;
     for (const float z : stations(body)) {
-        const float low = underside(body, z) - 0.03f;
+        const float low = underside(body, z);
         const float high = rib_at(body, z).shoulder - 0.01f;
         const float out = 0.93f * rib_at(body, z).half_width;
         rows.push_back({{-inside, low, z},

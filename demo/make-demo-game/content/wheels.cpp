@@ -51,6 +51,9 @@ std::vector<ModelPart> model(float radius, float half_width, int corners) {
                                      {side, 0, 0},
                                      {0.25f + 0.245f * on, 0.5f - 0.49f * up}});
         }
+        if (side < 0) {  // towards the car it is plain rubber
+            for (std::size_t i = first; i < part.vertices.size(); ++i) part.vertices[i].texture = {0.25f, 0.1f};
+        }
         for (int i = 1; i <= corners; ++i) {
             const int next = first + i + 1, here = first + i;
             for (const int corner : {static_cast<int>(first), side > 0 ? here : next, side > 0 ? next : here})

@@ -24,7 +24,9 @@ TEST(SessionLog, SaysWhoRanWithWhatButNotWhereTheGameLies) {
 
     std::ifstream file(*path);
     const std::string text{std::istreambuf_iterator<char>(file), {}};
-    fs::remove(*path);
+    file.close();
+    std::error_code still_open;  // Windows removes no file that is
+    fs::remove(*path, still_open);
     EXPECT_TRUE(text.starts_with("[    0.00] qv-native 0.1.0 build unknown | ")) << text;
     EXPECT_TRUE(text.contains("] args: --game-dir <game folder> --level downtown\n")) << text;
     EXPECT_TRUE(text.contains("] env QV_FRAMES=60\n")) << text;

@@ -146,7 +146,9 @@ TEST_F(GameFolder, ArchiveErrorsNameTheFile) {
     }
     EXPECT_EQ(list_archive(folder / "none.ark").error(), "none.ark: No such file or directory");
     EXPECT_EQ(list_archive("..").error(), "..: Is a directory");
+#ifndef _WIN32  // which finds nothing by a name with a slash at its end
     EXPECT_EQ(list_archive("../").error(), "../: Is a directory");
+#endif
 }
 
 }  // namespace

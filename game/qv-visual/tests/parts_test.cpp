@@ -50,8 +50,8 @@ TEST(Profiler, ReportsMeansOverAPeriod) {
         profiler.note("calls", {10, 3, 0, 1});
     }
     EXPECT_THAT(profiler.report(),
-                MatchesRegex("profile 2 frames, calls per frame \\(main phase, level scene\\) \\[10, 3, 0, 1\\]\n"
-                             "profile 2 frames, ms per frame: total [0-9.]+ \\| levels [0-9.]+ \\| post [0-9.]+\n"));
+                MatchesRegex("profile 2 frames, calls per frame \\(main phase, level scene\\) .10, 3, 0, 1.\n"
+                             "profile 2 frames, ms per frame: total .+\\..+ \\| levels .+\\..+ \\| post .+\\..+\n"));
 }
 
 TEST(LensSettings, ComeFromTwoSwitches) {

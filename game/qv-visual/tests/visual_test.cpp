@@ -65,7 +65,7 @@ TEST_F(DrawnRace, ShowsSmokeAndSparksOnDemand) {
     constexpr std::uint32_t frame = 46;  // soon after a burst of sparks
     const offscreen::Request request = {.width = 96, .height = 54, .frames = frame, .every = frame};
     const auto clear = run(whole_game(), request);
-    for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::set_environment(name, "");
+    for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::set_environment(name, "1");
     const auto smoky = run(whole_game(), request);
     for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::unset_environment(name);
     EXPECT_NE(clear.shots.at(0).png, smoky.shots.at(0).png);

@@ -41,9 +41,9 @@ private:
 };
 
 // What every picture needs, with the exposure key as given.
-demo::Bytes settings(double exposure_key, bool with_threshold = true) {
-    std::vector<demo::ParameterEntry> bloom = {{"c; Tone_r", 1.0}, {"c; Tone_g", 1.0},    {"c; Tone_b", 1.0},
-                                               {"f; Curve", 0.5},  {"d; Blur Passes", 2}, {"e; Blur Amount", 1.0}};
+demo::Bytes settings(double exposure_key, bool with_threshold = true, double blurs = 2) {
+    std::vector<demo::ParameterEntry> bloom = {{"c; Tone_r", 1.0}, {"c; Tone_g", 1.0},        {"c; Tone_b", 1.0},
+                                               {"f; Curve", 0.5},  {"d; Blur Passes", blurs}, {"e; Blur Amount", 1.0}};
     if (with_threshold) bloom.push_back({"b; Threshold", 1.0});
     return demo::params::write("/PostProcess", {{"QVToneMapper",
                                                  {{"b; White Luminance", 4.0},
@@ -105,6 +105,8 @@ TEST(PostLooks, NeedWhatNoPictureCanDoWithout) {
     ASSERT_TRUE(params);
     EXPECT_EQ(params->tone.bloom_power, 1) << "at least";
     EXPECT_EQ(params->luminance_blurs, 4);
+    EXPECT_EQ(params->bloom_blurs, 2);
+    EXPECT_LT(blend(settings(1, true, 4e9))->bloom_blurs, 100) << "a frame has to end";
     EXPECT_FALSE(blend(settings(1, false)));
 }
 
