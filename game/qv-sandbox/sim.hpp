@@ -110,7 +110,8 @@ private:
     qv_driving::CarStatus car_status_;
     std::optional<std::uint64_t> finish_tick_;  // of the player
     std::optional<PlaceTable> time_trial_times_;
-    bool player_out_ = false;  // his race is over, though others may go on
+    bool player_out_ = false;    // his race is over, though others may go on
+    std::vector<float> scores_;  // of all racers, for the elimination; kept so that no tick allocates
 
     bool respawned_ = false;  // since the last report
     bool rewinding_ = false;  // in this tick

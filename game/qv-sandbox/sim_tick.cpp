@@ -104,10 +104,10 @@ void Sim::advance_race() {
 }
 
 void Sim::run_elimination() {
-    std::vector<float> scores = {player_score()};
-    for (const AiCar& opponent : ai->cars) scores.push_back(opponent.race.score(*track));
+    scores_.assign(1, player_score());
+    for (const AiCar& opponent : ai->cars) scores_.push_back(opponent.race.score(*track));
     const std::size_t already_out = elimination->eliminated().size();
-    elimination->update(tick_time, scores);
+    elimination->update(tick_time, scores_);
 
     constexpr std::string_view cues[] = {"Menu/Elimination/counter",       "Menu/Elimination/danger",
                                          "Menu/Elimination/eliminated",    "Menu/Elimination/warning_beep1",

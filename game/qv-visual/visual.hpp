@@ -79,11 +79,6 @@ public:
     const LoadStats& stats() const { return stats_; }
     const std::optional<qv_world::Rig>& rig() const { return rig_; }
 
-    // For other things that are drawn in the race and bring models of their own.
-    qv_scene::Textures& textures() { return textures_; }
-    const qv_materials::Library& level_materials() const { return level_materials_; }
-    const qv_materials::Library& resident_materials() const { return resident_materials_; }
-
 private:
     struct Frame;  // what the steps of one frame hand on
 
