@@ -9,15 +9,15 @@ namespace demo {
 namespace {
 
 void add_sector(ByteBuilder& out, const Sector& sector, std::uint32_t first_texture) {
-    constexpr std::size_t name_room = 64, light_rigs = 16, rig_size = 24;
+    constexpr std::size_t name_room = 64, most_rigs = 16, rig_size = 24;
     if (sector.name.size() > name_room) throw std::length_error(sector.name + " is too long for a sector");
     out.text(sector.name).fill(name_room - sector.name.size()).fill(12);
     for (const Corners& corners : {sector.corners, sector.extent.value_or(sector.corners)}) {
         for (const auto& [x, z] : corners) out.f32(x).f32(z);
     }
     out.u32(first_texture).u32(static_cast<std::uint32_t>(sector.textures.size()));
-    out.u32(1).u32(1).fill(8).u32(sector.models).u32(0);
-    out.fill((light_rigs - 1) * rig_size);
+    for (std::size_t rig = 0; rig < sector.light_rigs; ++rig) out.u32(1).u32(1).fill(8).u32(sector.models).u32(0);
+    out.fill((most_rigs - sector.light_rigs) * rig_size);
 }
 
 }  // namespace

@@ -28,8 +28,9 @@ struct Sector {
     std::string name;                     // "q" and a number
     Corners corners;                      // who is within them is in the sector
     std::vector<std::uint32_t> textures;  // numbers of stream textures
-    std::uint32_t models = 2;             // under the level's only light rig
-    std::optional<Corners> extent = {};   // around what is drawn; none when nothing reaches out of the sector
+    std::uint32_t models = 2;             // under each light rig
+    std::size_t light_rigs = 1;
+    std::optional<Corners> extent = {};  // around what is drawn; none when nothing reaches out of the sector
 };
 Bytes sector_info(const std::vector<Sector>& sectors, std::uint32_t texture_count);
 

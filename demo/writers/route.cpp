@@ -166,7 +166,7 @@ Bytes logic_info(const std::vector<RoadNode>& loop) {
 }
 
 Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place) {
-    constexpr float margin = 5, half_height = 10, thickness = 1;
+    constexpr float margin = 25, half_height = 10, thickness = 1;
     const RoadNode& node = loop.at(place.link);
     const Point next = loop.at((place.link + 1) % loop.size()).position;
     const Point position = node.position + place.fraction * (next - node.position);

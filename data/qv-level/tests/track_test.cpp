@@ -133,7 +133,7 @@ TEST(TrackLogic, ReadsTheStartLine) {
     EXPECT_THAT(line.normal, near({1, 0, 0}));
     EXPECT_THAT(line.axes[0], near({0, 1, 0}));
     EXPECT_THAT(line.axes[1], near({0, 0, -1}));
-    EXPECT_THAT(line.size, near({1, 10, 15}));
+    EXPECT_THAT(line.size, near({1, 10, 35}));
     EXPECT_EQ(line.link, 1u);
     EXPECT_EQ(line.hit_fraction, 0.25f);
     EXPECT_EQ(line.next_link, 1u);

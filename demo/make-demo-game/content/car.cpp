@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "make-demo-game/content/cars.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "writers/params.hpp"
@@ -11,32 +13,31 @@ using Curve = ParameterCurve;
 // In what the cars drive differently.
 struct Handling {
     const CarFrame& frame;
-    double mass;                       // kg
-    std::vector<double> acceleration;  // mph per second, at even steps up to 150 mph
-    double front_grip, rear_grip;  // in the car's weight, for each wheel: with less behind, the tail steps out first
-    double drift_start;            // m/s of the rear tyres sideways
-    std::vector<double> drift_turn_in;  // rad/s² at full lock, at even steps up to 60 degrees of skid
+    double mass;                        // kg
+    std::vector<double> acceleration;   // mph per second, at even steps up to 150 mph
+    double cornering;                   // m/s² sideways at full lock
     double steering_rate;               // degrees per second
+    double drift_start;                 // m/s of the rear tyres sideways
+    std::vector<double> drift_turn_in;  // rad/s² at full lock, at even steps up to 60 degrees of skid
 };
 
+// Drifts only when it is made to, and not far.
 const Handling muscle_handling = {.frame = muscle_car,
                                   .mass = 1500,
                                   .acceleration = {15, 15, 15, 0},
-                                  .front_grip = 0.84,
-                                  .rear_grip = 0.74,
-                                  .drift_start = 2.5,
-                                  .drift_turn_in = {1.9, 1.9, 1.7, 1.2, 0.5},
-                                  .steering_rate = 120};
+                                  .cornering = 21,
+                                  .steering_rate = 120,
+                                  .drift_start = 1.8,
+                                  .drift_turn_in = {2.5, 2.6, 2.2, 1, 0}};
 
-// Holds its line longer, and comes out of a drift sooner.
+// Turns in at once, and hangs its tail out at a touch of the handbrake.
 const Handling coupe_handling = {.frame = coupe,
                                  .mass = 1200,
                                  .acceleration = {17, 17, 13, 0},
-                                 .front_grip = 0.94,
-                                 .rear_grip = 0.86,
-                                 .drift_start = 3.5,
-                                 .drift_turn_in = {1.5, 1.4, 1.1, 0.6, 0},
-                                 .steering_rate = 150};
+                                 .cornering = 24,
+                                 .steering_rate = 150,
+                                 .drift_start = 1.2,
+                                 .drift_turn_in = {2.2, 3, 3.2, 2.4, 0.6}};
 
 std::vector<ParameterGroup> chassis(const Handling& car) {
     return {
@@ -86,14 +87,31 @@ ParameterGroup axle(const std::string& path, const CarFrame& frame) {
              {"SuspensionRelaxVsSuspVelocity", Curve{"Velocity(m per s)", "SuspensionRelax", {5, 5}, 10}}}};
 }
 
-ParameterGroup wheels(const std::string& path, double grip) {
+// The tyres of an axle. The road asks a tyre for up to `most`, along the car and across it. A tyre that is asked for
+// more than it holds slides, squeals, and gives less both ways.
+struct Tyres {
+    double inertia;  // kg
+    struct Way {
+        double most, held;  // in the car's weight
+    } ahead, aside;
+};
+
+// In a bend neither axle slides. But along the car the rear tyres hold little: the brake breaks them away, and the tail
+// steps out.
+constexpr Tyres front_tyres = {.inertia = 150, .ahead = {0.6, 1}, .aside = {0.75, 0.8}};
+constexpr Tyres rear_tyres = {.inertia = 100, .ahead = {2.4, 0.5}, .aside = {1.2, 1.2}};
+
+ParameterGroup wheels(const std::string& path, const Tyres& tyres, double mass) {
+    constexpr double gravity = 9.81;
+    const double most = tyres.aside.most * mass * gravity;
+    const double ahead = tyres.ahead.most / tyres.aside.most;
     return {path,
-            {{"WheelInertia", 100},
-             {"LongAdhesiveLimit", 1},
-             {"LatAdhesiveLimit", grip},
-             {"LongSlipRatioToGripCurve", Curve{"Slip Ratio", "Grip", {1, 1}, 1}},
+            {{"WheelInertia", tyres.inertia},
+             {"LongAdhesiveLimit", tyres.ahead.held},
+             {"LatAdhesiveLimit", tyres.aside.held},
+             {"LongSlipRatioToGripCurve", Curve{"Slip Ratio", "Grip", {ahead, ahead}, 1}},
              {"LatSlipAngleToGripCurve", Curve{"Slip Ratio", "Grip", {1, 1}, 1}},
-             {"VerticalLoadToLateralForce", Curve{"Load(newtons)", "LateralForce", {20000, 20000}, 20000}}}};
+             {"VerticalLoadToLateralForce", Curve{"Load(newtons)", "LateralForce", {most, most}, 20000}}}};
 }
 
 std::vector<ParameterGroup> engine(const Handling& car) {
@@ -103,22 +121,32 @@ std::vector<ParameterGroup> engine(const Handling& car) {
              {{"000;AccelerationVsSpeed", Curve{"Speed(mph)", "Acceleration(mph per sec)", car.acceleration, 150}},
               {"003;EngineBrakingVsSpeed", Curve{"Speed(mph)", "EngineBraking(mph per sec)", {0, 3, 3}, 100}},
               {"004;ReversingVsSpeed", Curve{"Speed(mph)", "Reversing(mph per sec)", {8, 0}, 30}},
-              {"005;RearWheelPower", 1}}},
+              {"005;RearWheelPower", 0.2},
+              {"006;FrontWheelPower", 0.8}}},
             {"Engine/TractionControl",
              {{"000;StandardDrivingWheelSpinTractionControlCurve", full_drive},
-              {"001;StabaliseWheelSpinTractionControlCurve", full_drive}}},
-            // Who lifts off in a bend and floors the pedal at once kicks the tail out.
-            {"Engine/HammerOn",
-             {{"002;HammerOnYawTorque", 6000},
-              {"003;ExtraHammerOnSteeringGrip", 50},
-              {"004;ThresholdForLettingOff", 0.2},
-              {"005;TimeToHammerOn", 0.4}}}};
+              {"001;StabaliseWheelSpinTractionControlCurve", full_drive}}}};
 }
 
+// Stronger than the engine, since many players never let go of the gas. At full lock only the rear wheels brake.
 ParameterGroup brake() {
-    return {"Brake",
-            {{"BrakingVsSpeed", Curve{"Speed(mph)", "Braking(mph per sec)", {30, 30}, 150}},
-             {"FrontAxleBrakePercent", 0.6}}};
+    return {
+        "Brake",
+        {{"BrakingVsSpeed", Curve{"Speed(mph)", "Braking(mph per sec)", {60, 60}, 150}}, {"FrontAxleBrakePercent", 0}}};
+}
+
+// At every speed full lock asks a little less of the tyres than they hold. So a stick can use all of its way, and a key
+// that is held down does not make the car slide.
+Curve full_lock(const Handling& car) {
+    constexpr double fastest = 150, step = 10, widest = 30;  // mph, mph, degrees
+    constexpr double metres_per_second = 0.447, degrees = 57.3;
+    const double wheelbase = car.frame.front_axle - car.frame.rear_axle;
+    std::vector<double> angles = {widest};
+    for (double mph = step; mph <= fastest; mph += step) {
+        const double speed = mph * metres_per_second;
+        angles.push_back(std::min(widest, degrees * wheelbase * car.cornering / (speed * speed)));
+    }
+    return {"Speed", "SteeringAngle", angles, fastest};
 }
 
 std::vector<ParameterGroup> steering(const Handling& car) {
@@ -128,9 +156,9 @@ std::vector<ParameterGroup> steering(const Handling& car) {
               {"mMaxDriftBaseSteeringAngle(deg)", 28},
               {"MaxSteeringRate(deg per second)", car.steering_rate},
               {"MaxCounterSteeringRate(deg per second)", 200},
-              {"SpeedToAdditionalSteeringAngle(mph to deg)", Curve{"Speed", "SteeringAngle", {20, 5}, 150}},
-              {"TimeSteeringToSensitivity", Curve{"Time", "Sensitivity", {1, 1}, 1}},
-              {"MaxSteeringGrip", 400}}},
+              {"SpeedToAdditionalSteeringAngle(mph to deg)", full_lock(car)},
+              // A tap on a key corrects the line.
+              {"TimeSteeringToSensitivity", Curve{"Time", "Sensitivity", {0.05, 0.25, 1}, 0.5}}}},
             // The front wheels turn into a slide by themselves.
             {"Steering/OverSteer",
              {{"SkidAngleRatioToSteeringInFactor", unchanged},
@@ -141,8 +169,8 @@ std::vector<ParameterGroup> steering(const Handling& car) {
               {"OnlyAlignWheelsOnceCountersteered", false}}}};
 }
 
-// Full lock throws the tail out and holds it there under power, up to some forty degrees. The car keeps its speed, and
-// runs straight again half a second after the driver lets the wheel go.
+// The handbrake begins a drift. Full lock and power hold it at some thirty degrees and keep the speed, and the car runs
+// straight again within a second after the driver lets the wheel go.
 std::vector<ParameterGroup> drift(const Handling& car) {
     constexpr double widest = 60;  // degrees of skid at the end of the curves
     const auto by_skid = [&](const char* y_label, std::vector<double> samples) {
@@ -154,17 +182,20 @@ std::vector<ParameterGroup> drift(const Handling& car) {
               {"RearLatSlipToApplyExtraTorque", car.drift_start},
               {"RearLatSlipToApplyDampening", car.drift_start}}},
             {"Drift/GameLogicDrifingState", {{"MinSpeed", 30}, {"RearLatSlipThreshold", 4}}},
+            // The dampening grows with the skid, so that the tail does not swing to and fro.
             {"Drift/Side Speed",
-             {{"SkidAngleToLatAdhesiveLimitScaleCurve", by_skid("AdhesiveLimit", {1, 0.8, 0.65, 0.6})},
-              {"SkidAngleToSideDampeningForce", by_skid("Acceleration", {1, 2, 4})},
+             {{"SkidAngleToLatAdhesiveLimitScaleCurve", by_skid("AdhesiveLimit", {0.5, 0.5})},
+              {"SkidAngleToSideDampeningForce", by_skid("Acceleration", {0, 5, 12, 20, 30})},
               {"SkidAngleToSideDampeningWithoutGasCurve", by_skid("Acceleration", {6, 6})},
               {"AtSpeedToMaxSideSpeed", Curve{"AtSpeed", "MaxSideSpeed", {60, 60}, 150}}}},
             {"Drift/Speed Maintain",
              {{"SpeedToMaxMaintainAccel", Curve{"Speed (MPH)", "Accel (MPH)", {28, 28, 20, 0}, 160}}}},
+            // Who brakes wants to slow down, not to drift.
             {"Drift/Extra Torque",
-             {{"SkidAngleToGasTorqueCurve", by_skid("Acceleration", {-0.6, -1.2, -2, -3.5, -6})},
-              {"SkidAngleToNoGasTorqueCurve", by_skid("Acceleration", {-2, -3, -4, -5, -7})},
-              {"SkidAngleToSteeringTorqueCurve", by_skid("Acceleration", car.drift_turn_in)}}},
+             {{"SkidAngleToGasTorqueCurve", by_skid("Acceleration", {-0.5, -1, -2, -4, -7})},
+              {"SkidAngleToNoGasTorqueCurve", by_skid("Acceleration", {-3, -4, -6, -8, -10})},
+              {"SkidAngleToSteeringTorqueCurve", by_skid("Acceleration", car.drift_turn_in)},
+              {"SkidAngleToSteeringAndBrakeTorqueCurve", by_skid("Acceleration", {-2, -2})}}},
             {"Drift/Extra Counter Torque",
              {{"SkidAngleToCounterSteeringTorqueCurve", by_skid("Acceleration", {1, 2, 3, 3, 3})}}}};
 }
@@ -228,8 +259,8 @@ Bytes handling_text(const Handling& car) {
     std::vector<ParameterGroup> groups = {{"Suspension", {{"WheelRayCastDisallowCosAngle", 0.3}}},
                                           axle("Suspension/FrontAxle", car.frame),
                                           axle("Suspension/RearAxle", car.frame),
-                                          wheels("Front Wheels", car.front_grip),
-                                          wheels("Rear Wheels", car.rear_grip),
+                                          wheels("Front Wheels", front_tyres, car.mass),
+                                          wheels("Rear Wheels", rear_tyres, car.mass),
                                           brake()};
     for (const auto& more : {chassis(car), engine(car), steering(car), drift(car), collision(), surroundings()})
         groups.insert(groups.end(), more.begin(), more.end());

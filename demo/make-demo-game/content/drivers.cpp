@@ -13,16 +13,20 @@ struct Gaps {
 struct Difficulty {
     const char* name;
     Gaps at_start, at_end;
+    std::vector<double> speed;  // of what the car can do, at even steps of the driver's skill
 };
-constexpr Difficulty difficulties[] = {
-    {"001default", {60, -20}, {30, -60}}, {"002hardestppsc", {80, 0}, {60, -20}}, {"003hardest", {80, 0}, {90, 10}},
-    {"champ", {100, 20}, {120, 20}},      {"elimination", {60, 0}, {60, 0}},
+// A driver who gets too far ahead of the player falls back to a skill of about 0.75: whoever is faster than that wins.
+const Difficulty difficulties[] = {
+    {"001default", {60, -20}, {-10, -80}, {0.5, 0.5, 0.55, 0.62, 0.85}},
+    {"002hardestppsc", {80, 0}, {0, -60}, {0.55, 0.56, 0.61, 0.71, 0.9}},
+    {"003hardest", {80, 0}, {0, -60}, {0.6, 0.62, 0.68, 0.79, 0.94}},
+    {"champ", {100, 20}, {10, -40}, {0.65, 0.68, 0.76, 0.87, 0.98}},
+    {"elimination", {60, 0}, {20, -40}, {0.55, 0.58, 0.65, 0.75, 0.92}},
 };
 
 Bytes difficulty_text(const Difficulty& difficulty) {
     constexpr int opponents = 8;
-    // Weak drivers must be slow: they take bends at speeds that only a good driver would hold.
-    const ParameterCurve speed_by_skill = {"Abscissa", "Ordinate", {0.5, 0.6, 0.73, 0.86, 0.95}, 1, 1};
+    const ParameterCurve speed_by_skill = {"Abscissa", "Ordinate", difficulty.speed, 1, 1};
     // The racing line comes near to the edge of the road in bends, and drivers who stray far from it would leave the
     // road.
     const std::string distance_to_line =
@@ -46,7 +50,7 @@ Bytes car_text() {
                  {"Max Speed for Turn Radius of 40 meters", middle},
                  {"Max Speed for Turn Radius of 60 meters", wide}}};
     };
-    return params::write("/QVAI/PerCarInfo", {speeds(first_car, 45, 50, 55), speeds(second_car, 47, 53, 58)});
+    return params::write("/QVAI/PerCarInfo", {speeds(first_car, 48, 62, 75), speeds(second_car, 50, 64, 77)});
 }
 
 }  // namespace

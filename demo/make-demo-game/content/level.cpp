@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/sectors.hpp"
 #include "make-demo-game/content/track.hpp"
 #include "writers/params.hpp"
@@ -17,6 +18,7 @@ std::vector<Sector> sector_list() {
         list.push_back({.name = sectors::name(sector),
                         .corners = sectors::corners(sector),
                         .textures = {0},
+                        .light_rigs = std::size(daytimes),
                         .extent = sectors::corners(sector, overhang)});
     }
     return list;

@@ -1,16 +1,14 @@
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/paint.hpp"
-#include "make-demo-game/content/sun.hpp"
 #include "writers/functions.hpp"
 #include "writers/params.hpp"
 #include "writers/textures.hpp"
 
-// How the level is lit and how its picture is finished: a sunny afternoon.
+// How the level is lit and how its picture is finished, at each time of day.
 namespace demo {
 
 namespace {
-
-constexpr const char* rig = "afternoon";
 
 using Entries = std::vector<ParameterEntry>;
 
@@ -38,34 +36,76 @@ Entries operator+(Entries entries, const Entries& more) {
     return entries;
 }
 
-// The light on a surface that looks away from the sun, and so on until one that looks at it. In the shadow it is the
-// mean of the third and the fourth.
-constexpr Shade sunlight[] = {{0.16f, 0.2f, 0.29f},  {0.18f, 0.23f, 0.32f}, {0.21f, 0.26f, 0.36f},
-                              {0.33f, 0.36f, 0.42f}, {1.2f, 1.13f, 1},      {2, 1.85f, 1.58f}};
+struct Light {
+    // On a surface that looks away from the sun, and so on until one that looks at it. In the shadow it is the mean of
+    // the third and the fourth.
+    std::array<Shade, 6> surfaces;
+    Shade sun;                    // as what shines shows it
+    Shade haze_at_sun, haze;      // the air's own light
+    Shade ambience, sky, ground;  // round the cars
+    double town_in_paint;         // how bright car paint shows the town
+    double exposure;
+};
+constexpr Light afternoon_light = {.surfaces = {{{0.16f, 0.2f, 0.29f},
+                                                 {0.18f, 0.23f, 0.32f},
+                                                 {0.21f, 0.26f, 0.36f},
+                                                 {0.33f, 0.36f, 0.42f},
+                                                 {1.2f, 1.13f, 1},
+                                                 {2, 1.85f, 1.58f}}},
+                                   .sun = {1.6f, 1.45f, 1.2f},
+                                   .haze_at_sun = {1.1f, 1, 0.85f},
+                                   .haze = {0.62f, 0.74f, 0.9f},
+                                   .ambience = {0.58f, 0.6f, 0.64f},
+                                   .sky = {0.76f, 0.83f, 0.9f},
+                                   .ground = {0.6f, 0.58f, 0.54f},
+                                   .town_in_paint = 1,
+                                   .exposure = 0.27};
+constexpr Light evening_light = {.surfaces = {{{0.2f, 0.2f, 0.28f},
+                                               {0.23f, 0.23f, 0.32f},
+                                               {0.27f, 0.27f, 0.37f},
+                                               {0.38f, 0.35f, 0.43f},
+                                               {1.3f, 0.85f, 0.52f},
+                                               {2.3f, 1.4f, 0.78f}}},
+                                 .sun = {1.7f, 0.95f, 0.5f},
+                                 .haze_at_sun = {1.2f, 0.62f, 0.32f},
+                                 .haze = {0.4f, 0.34f, 0.44f},
+                                 .ambience = {0.5f, 0.45f, 0.5f},
+                                 .sky = {0.6f, 0.52f, 0.6f},
+                                 .ground = {0.45f, 0.4f, 0.4f},
+                                 .town_in_paint = 0.45,
+                                 .exposure = 0.24};
 
-Bytes light_rig() {
+const Light& light_at(Daytime time) {
+    return time == Daytime::afternoon ? afternoon_light : evening_light;
+}
+
+std::string level_look_file(Daytime time) {
+    return std::string(first_level) + (time == Daytime::afternoon ? "" : "_" + name_of(time)) + ".params";
+}
+
+Bytes light_rig(Daytime time) {
+    const Light& light = light_at(time);
     Entries ramp;
-    for (std::size_t i = 0; i < std::size(sunlight); ++i)
-        add_colour(ramp, "Colour " + std::to_string(i + 1), on_screen(sunlight[i]));
-    const Entries ambience =
-        colours({{"ambient", {0.58f, 0.6f, 0.64f}}, {"sky", {0.76f, 0.83f, 0.9f}}, {"ground", {0.6f, 0.58f, 0.54f}}});
+    for (std::size_t i = 0; i < light.surfaces.size(); ++i)
+        add_colour(ramp, "Colour " + std::to_string(i + 1), on_screen(light.surfaces[i]));
+    const Entries ambience = colours({{"ambient", light.ambience}, {"sky", light.sky}, {"ground", light.ground}});
     return params::write(
         "/Lighting",
         {{"sun", Entries{{"rotation", sun::rotation},
-                         {"elevation", sun::elevation},
+                         {"elevation", sun::elevation(time)},
                          {"rotation spec offset", 0.0},
                          {"elevation spec offset", 0.0}} +
-                     colours({{"specular", on_screen({1.6f, 1.45f, 1.2f})}})},
+                     colours({{"specular", on_screen(light.sun)}})},
          {"sun/diffuse", ramp},
          {"sun shadow/single player",
-          {{"range", 220.0}, {"split weight", 0.7}, {"fadeout range", 40.0}, {"filter scale", 1.6}}},
-         {"Sky", {{"Filename", rig}, {"Rotation", 0.0}, {"Height", 0.0}}},
+          {{"range", 220.0}, {"split weight", 0.7}, {"fadeout range", 40.0}, {"filter scale", 0.7}}},
+         {"Sky", {{"Filename", name_of(time)}, {"Rotation", 0.0}, {"Height", 0.0}}},
          {"Emissive", {{"Sky Emissive Scale", 1.5}, {"Emissive Scale", 1.5}}},
          {"Unlit", {{"Sigmoid offset", 1.0}}},
          {"Radiosity", colours({{"Tweak Color", {1, 1, 1}}}) + Entries{{"Tweak", 1.0}}},
          {"ATV_LS", colours({{"Extinction Tone", {0.55f, 0.65f, 0.8f}},
-                             {"Inscattering Colour To", {1.1f, 1, 0.85f}},
-                             {"Inscattering Colour From", {0.62f, 0.74f, 0.9f}}}) +
+                             {"Inscattering Colour To", light.haze_at_sun},
+                             {"Inscattering Colour From", light.haze}}) +
                         Entries{{"Extinction Rate", 1.2},
                                 {"Inscattering Rate", 0.9},
                                 {"Inscattering Intensity", 0.75},
@@ -74,30 +114,38 @@ Bytes light_rig() {
          {"ambience", ambience},
          {"ambience_vehicle", ambience},
          {"kicker", colours({{"diffuse", {0.48f, 0.5f, 0.54f}}}) + Entries{{"rotation", 0.64}, {"elevation", 0.3}}},
-         {"ColorCube", {{"Set Name", rig}}},
-         {"Params", {{"Post Process", std::string(first_level) + ".params"}}},
-         {"ReflectionMap/Files", {{"Env", "town"}, {"Skydome", rig}, {"SunLight", "sun"}}},
+         {"ColorCube", {{"Set Name", name_of(time)}}},
+         {"Params", {{"Post Process", level_look_file(time)}}},
+         {"ReflectionMap/Files", {{"Env", "town"}, {"Skydome", name_of(time)}, {"SunLight", "sun"}}},
          {"ReflectionMap/Emissive",
           {{"Emissive scale", 1.0},
            {"Sun contrib", 1.0},
            {"Lights contrib", 1.0},
            {"Skydome contrib", 1.0},
-           {"Environment contrib", 1.0}}},
+           {"Environment contrib", light.town_in_paint}}},
          {"ReflectionMap/Emissive/Sun",
-          colours({{"Diffuse", {1.6f, 1.45f, 1.2f}}}) +
-              Entries{{"Elevation", sun::elevation}, {"Rotation", sun::rotation}, {"Scale", 160.0}}},
+          colours({{"Diffuse", light.sun}}) +
+              Entries{{"Elevation", sun::elevation(time)}, {"Rotation", sun::rotation}, {"Scale", 160.0}}},
          {"ReflectionMap/Emissive/Debug", {{"Render vehicle paint", true}}}});
 }
 
 // ---- Post-processing: the level's own look, and what the moments of a race change in it
 
-Bytes level_look() {
+// What the sun raises in the lens: seven pale spots, where the engine's own would be coloured.
+Entries ghosts() {
+    constexpr const char* names[] = {"a1; Mir", "b1; R", "c1; Y", "d1; G", "e1; C", "f1; B", "g1; Muv"};
+    Entries entries;
+    for (const char* name : names) add_colour(entries, name + std::string(" RGB"), {0.3f, 0.26f, 0.2f});
+    return entries;
+}
+
+Bytes level_look(Daytime time) {
     constexpr float quarter_turns = 4;  // the lens counts the sun's rotation in them
     return params::write(
         "/PostProcess",
         {{"QVToneMapper",
           {{"b; White Luminance", 5.0},
-           {"c; Exposure Key", 0.27},
+           {"c; Exposure Key", light_at(time).exposure},
            {"d; Exposure Speed", 0.04},
            {"e; Exposure Scale", 1.0},
            {"f; Min Average Luminance", 0.15},
@@ -118,10 +166,12 @@ Bytes level_look() {
                               {"a; Vignette Outer Distance", 1.3}} +
                           colours({{"f; Vignette Colour", {0, 0, 0}}})},
          {"QVLensFlare", {{"a6; Sun Tracking", 1.0}, {"a7; f_Exposure", 1.2}, {"a8; Blur Amount", 2.0}}},
+         {"QVLensFlare/Pass1", ghosts()},
+         {"QVLensFlare/Pass2", ghosts()},
          {"QVLensFlare/Sun",
           {{"a1; Sun Flare Scale", 420.0},
            {"a2; Sun Flare Dist", 1500.0},
-           {"a3; Sun Flare Elevation", sun::elevation},
+           {"a3; Sun Flare Elevation", sun::elevation(time)},
            {"a4; Sun Flare Rotation", quarter_turns * sun::rotation}}}});
 }
 
@@ -179,6 +229,13 @@ Shade afternoon(const Shade& colour) {
     return {colour.red * (0.99f + 0.02f * light), colour.green, colour.blue * (1.02f - 0.03f * light)};
 }
 
+// Everything a little warmer, and shadows towards violet.
+Shade evening(const Shade& colour) {
+    const float light = 0.3f * colour.red + 0.59f * colour.green + 0.11f * colour.blue;
+    return {colour.red * (1 + 0.04f * light), colour.green * (0.96f + 0.03f * light),
+            colour.blue * (1.04f - 0.1f * light)};
+}
+
 Shade wrecked(const Shade& colour) {
     const float light = 0.3f * colour.red + 0.59f * colour.green + 0.11f * colour.blue;
     return mix(colour, {light, 0.35f * light, 0.3f * light}, 0.7f);
@@ -187,18 +244,25 @@ Shade wrecked(const Shade& colour) {
 }  // namespace
 
 void add_lighting(Game& game) {
-    const std::string level = first_level, name = rig;
+    const std::string level = first_level;
     auto& resident = game.archives[resident_archive];
     const auto add = [&](const std::string& path, Bytes contents) {
         resident.push_back({path, std::move(contents), Packing::lzss});
     };
-    add("environments/subtracklightrigs.txt", to_bytes(level + ":a:" + name + "\n"));
-    add("lightrigs/" + name + "/" + name + ".params", light_rig());
+    std::string rigs;
+    for (const Daytime time : daytimes) {
+        const std::string name = name_of(time);
+        rigs += level + ":a:" + name + "\n";
+        add("lightrigs/" + name + "/" + name + ".params", light_rig(time));
+        add("colorcubes/" + name + "/default.textures",
+            colour_cube("default", time == Daytime::afternoon ? afternoon : evening));
+        add("colorcubes/" + name + "/crash.textures", colour_cube("crash", wrecked));
+        game.archives[level_archive(level)].push_back(
+            {"params/" + level_look_file(time), level_look(time), Packing::lzss});
+    }
+    add("environments/subtracklightrigs.txt", to_bytes(rigs));
     add("postprocessdatabase/postprocessdatabase.params", moments());
     add("colorcubes/default.textures", colour_cube("default", [](const Shade& colour) { return colour; }));
-    add("colorcubes/" + name + "/default.textures", colour_cube("default", afternoon));
-    add("colorcubes/" + name + "/crash.textures", colour_cube("crash", wrecked));
-    game.archives[level_archive(level)].push_back({"params/" + level + ".params", level_look(), Packing::lzss});
 }
 
 }  // namespace demo

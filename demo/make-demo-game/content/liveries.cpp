@@ -7,33 +7,47 @@
 #include "writers/params.hpp"
 #include "writers/textures.hpp"
 
-// What is painted on the cars: colours, stripes, and numbers. See on_livery in car_looks.cpp for where a livery lies on
+// What is painted on the cars: colours, stripes, and numbers. See on_livery in car_body.cpp for where a livery lies on
 // a car.
 namespace demo {
 
 namespace {
 
 // Opaque where the stripes are; elsewhere the paint is seen.
-Colour muscle_stripes(float x, float y) {
+Colour muscle_stripes(float x, float) {
     const float out = std::abs(x - 0.5f);
     const bool is_wide = out > 0.018f && out<0.07f, is_fine = out> 0.08f && out < 0.087f;
     const bool is_on_side = (x < 0.07f || x > 0.93f) && x > 0.045f && x < 0.955f;
-    return to_colour({0.93f, 0.92f, 0.88f}, (is_wide || is_fine || is_on_side) && y > 0.01f ? 1 : 0);
+    return to_colour({0.93f, 0.92f, 0.88f}, is_wide || is_fine || is_on_side ? 1 : 0);
 }
 
 Colour coupe_stripes(float x, float y) {
-    const float out = std::abs(x - 0.5f);
-    // A dark tail, and a wedge on each side that grows towards it.
-    const bool is_tail = y > 0.86f + 0.25f * out;
-    const float up = out > 0.25f ? (0.5f - out) / 0.25f : 1;
+    // A broad stripe and a fine one on the left, and a wedge on each side that grows towards the tail.
+    const bool is_stripe = (x > 0.35f && x < 0.42f) || (x > 0.43f && x < 0.438f);
+    const float out = std::abs(x - 0.5f), up = (0.5f - out) / 0.25f;
     const bool is_wedge = out > 0.25f && up < 0.75f * y && up > 0.6f * y - 0.12f;
-    return to_colour(is_tail ? Shade{0.08f, 0.08f, 0.09f} : Shade{0.95f, 0.78f, 0.1f}, is_tail || is_wedge ? 1 : 0);
+    return to_colour({0.95f, 0.93f, 0.88f}, is_stripe || is_wedge ? 1 : 0);
+}
+
+// The gaps round the doors, the bonnet and the boot.
+bool is_gap(float x, float y) {
+    constexpr float width = 0.0035f, height = 0.002f, door_front = 0.355f, door_rear = 0.655f;
+    const float out = std::abs(x - 0.5f);
+    const auto lies_at = [&](float place) { return std::abs(y - place) < height / 2; };
+    const auto runs_at = [&](float place) { return std::abs(out - place) < width / 2; };
+    if (out > 0.25f) {
+        const bool is_beside = y > door_front && y < door_rear;
+        return out < 0.47f && (lies_at(door_front) || lies_at(door_rear) || (is_beside && out > 0.466f));
+    }
+    const bool is_lid = (y > 0.09f && y < 0.3f) || y > 0.93f;
+    return (is_lid && runs_at(0.17f)) || (out < 0.17f && (lies_at(0.09f) || lies_at(0.93f)));
 }
 
 Picture body_paint(Colour (*stripes)(float, float)) {
-    constexpr std::uint32_t width = 256, height = 512;
+    constexpr std::uint32_t width = 512, height = 1024;
     return Picture::paint(width, height, [&](std::uint32_t column, std::uint32_t row) {
-        return stripes((static_cast<float>(column) + 0.5f) / width, (static_cast<float>(row) + 0.5f) / height);
+        const float x = (static_cast<float>(column) + 0.5f) / width, y = (static_cast<float>(row) + 0.5f) / height;
+        return is_gap(x, y) ? to_colour({0.05f, 0.05f, 0.05f}, 0.8f) : stripes(x, y);
     });
 }
 

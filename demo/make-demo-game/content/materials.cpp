@@ -31,6 +31,8 @@ std::string shader_name(const SceneMaterial& material) {
             return "0moving";
         case Look::cutout:
             return "0cutout" + distance;
+        case Look::lamplit:
+            return "0lamplit" + distance;
         case Look::decal:
             return "0decal";
         case Look::glowing:
@@ -39,6 +41,8 @@ std::string shader_name(const SceneMaterial& material) {
             return "0halo";
         case Look::bodywork:
             return "0bodywork";
+        case Look::polished:
+            return "0polished";
         case Look::sky:
             return "0sky";
         case Look::reflected_place:
@@ -56,8 +60,11 @@ ShaderPair shader_of(const SceneMaterial& material) {
     switch (material.look) {
         case Look::solid:
         case Look::moving:
+            return shaders::surface(name, shaders::Kind::plain, material.range);
         case Look::cutout:
-            return shaders::surface(name, has_holes(material), material.range);
+            return shaders::surface(name, shaders::Kind::with_holes, material.range);
+        case Look::lamplit:
+            return shaders::surface(name, shaders::Kind::lamplit, material.range);
         case Look::decal:
             return shaders::decal(name);
         case Look::glowing:
@@ -66,6 +73,8 @@ ShaderPair shader_of(const SceneMaterial& material) {
             return shaders::halo(name);
         case Look::bodywork:
             return shaders::bodywork(name);
+        case Look::polished:
+            return shaders::polished(name);
         case Look::sky:
             return shaders::sky(name);
         case Look::reflected_place:
@@ -106,6 +115,7 @@ const std::vector<SceneMaterial>& level_materials() {
         // Houses
         {"bricks"},
         {"flats"},
+        {"terrace"},
         {"office"},
         {"shops"},
         {"concrete"},
@@ -116,10 +126,19 @@ const std::vector<SceneMaterial>& level_materials() {
         {"banner"},
         {"metal", Look::solid, Range::near},
         {"lamp", Look::solid, Range::near},
-        // The sky, and what paint and lenses show
+        // The same in the evening
+        {"evening_bricks", Look::lamplit, Range::always, "bricks"},
+        {"evening_flats", Look::lamplit, Range::always, "flats"},
+        {"evening_terrace", Look::lamplit, Range::always, "terrace"},
+        {"evening_office", Look::lamplit, Range::always, "office"},
+        {"evening_shops", Look::lamplit, Range::always, "shops"},
+        {"evening_lamp", Look::lamplit, Range::near, "lamp"},
+        // The skies, and what paint and lenses show
         {"sky", Look::sky},
+        {"evening_sky", Look::sky},
         {"mirrored_place", Look::reflected_place},
         {"mirrored_sky", Look::reflected_sky},
+        {"mirrored_evening_sky", Look::reflected_sky},
         {"mirrored_sun", Look::reflected_sun},
         {"sun_glare", Look::sun_glare},
     };
@@ -128,7 +147,7 @@ const std::vector<SceneMaterial>& level_materials() {
 
 const std::vector<SceneMaterial>& car_materials() {
     static const std::vector<SceneMaterial> materials = {
-        {"paint", Look::bodywork}, {"car_parts"}, {"wheel"}, {"truck"}, {"helicopter"},
+        {"paint", Look::bodywork}, {"car_parts", Look::polished}, {"wheel"}, {"truck"}, {"helicopter"},
     };
     return materials;
 }
@@ -155,7 +174,9 @@ ModelPart part_in(const SceneMaterial& material) {
     };
     switch (material.look) {
         case Look::solid:
+        case Look::lamplit:
         case Look::bodywork:
+        case Look::polished:
             return part("opaque", {{"shadow_opaque", solid_shadow}});
         case Look::moving:
             return part("opaque", {{"shadow_opaque", material.name + "_shadow"}});
@@ -176,6 +197,10 @@ ModelPart part_in(const SceneMaterial& material) {
             return part("default");
     }
     return {};
+}
+
+ModelPart shadow_part() {
+    return {.material = solid_shadow, .pass = "shadow_opaque"};
 }
 
 std::vector<ArchiveEntry> material_records(const std::vector<SceneMaterial>& materials) {

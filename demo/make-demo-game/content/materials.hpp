@@ -15,10 +15,12 @@ enum class Look {
     solid,     // lit by the sun, and casts a shadow
     moving,    // the same, and goes with the bones of a power play's model
     cutout,    // the same, but not where its texture is transparent
+    lamplit,   // solid, with light of its own where its texture's alpha says so
     decal,     // lies on another surface and blends with it
     glowing,   // as bright as its texture, by day and by night
     halo,      // light in the air, added to what is behind
     bodywork,  // of cars: takes their paint and livery instead of a texture
+    polished,  // of cars: lit, and mirrors as much as its texture's alpha says
     sky,
 
     // Of models that are seen only in the cars' paint, and of the sun in the camera's lens.
@@ -47,6 +49,9 @@ const std::vector<SceneMaterial>& powerplay_materials();
 //   house.box({0, 3, 0}, {5, 3, 5});
 ModelPart part_in(std::string_view material);
 ModelPart part_in(const SceneMaterial& material);
+
+// An empty part that is not seen but casts a shadow: for simpler shapes than those of the parts that it stands for.
+ModelPart shadow_part();
 
 // The records of these materials and of all that draws them. They belong into the archive that holds the models.
 std::vector<ArchiveEntry> material_records(const std::vector<SceneMaterial>& materials);

@@ -3,14 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numbers>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/obstacles.hpp"
 #include "make-demo-game/content/sectors.hpp"
 #include "make-demo-game/content/shapes.hpp"
-#include "make-demo-game/content/sun.hpp"
 #include "make-demo-game/content/town.hpp"
 
 namespace demo {
@@ -49,11 +50,16 @@ public:
         return found->second;
     }
 
-    std::vector<ModelPart> model(std::size_t sector, bool is_simple) const {
+    std::vector<ModelPart> model(std::size_t sector, bool is_simple, Daytime time) const {
         std::vector<ModelPart> parts;
         for (const auto& [key, part] : parts_) {
             const auto& [own_sector, detail, material] = key;
-            if (own_sector == sector && (detail == Detail::simple) == is_simple) parts.push_back(part);
+            if (own_sector != sector || (detail == Detail::simple) != is_simple) continue;
+            parts.push_back(part);
+            // Some materials have a form for the evening.
+            const std::string evening_form = "evening_" + material;
+            const bool has_one = std::ranges::count(level_materials(), evening_form, &SceneMaterial::name) > 0;
+            if (time == Daytime::evening && has_one) parts.back().material = evening_form;
         }
         return parts;
     }
@@ -200,7 +206,30 @@ void add_barrier(SectorModels& models) {
 }
 
 std::string material_of(Facade facade) {
-    return facade == Facade::bricks ? "bricks" : facade == Facade::flats ? "flats" : "office";
+    constexpr const char* names[] = {"bricks", "flats", "terrace", "office"};
+    return names[static_cast<std::size_t>(facade)];
+}
+
+// Striped cloth over the shops, with the ledge above it. The texture "shops" has the stripes.
+void add_awning(ModelPart& shops, ModelPart& concrete, const Point& foot, const Point& out, float half_width,
+                float bays) {
+    constexpr float upper = 3.6f, lower = 2.9f, depth = 1.3f;  // m
+    constexpr float ledge = 0.3f, ledge_height = 0.35f;
+    const Point along = 2 * half_width * cross({0, 1, 0}, out);
+    const Point edge = foot + Point{0, lower, 0} + depth * out - 0.5f * along;
+    const Point slope = Point{0, upper - lower, 0} - depth * out;
+    const std::size_t first = shops.vertices.size();
+    shops.patch(edge, along, slope, {bays, 1}).patch(edge, slope, along, {1, bays});
+    for (std::size_t i = first; i < shops.vertices.size(); ++i) {
+        auto& [x, y] = shops.vertices[i].texture;
+        if (i >= first + 4) std::swap(x, y);  // from below
+        y = 0.29f - 0.08f * y;
+    }
+    const Point above = foot + Point{0, Building::shop_height, 0} + ledge * out;
+    add_wall(concrete, above, out, half_width + ledge, ledge_height, {half_width / 2, ledge_height / 4});
+    const Point corner = above - 0.5f * along;
+    concrete.patch(corner, -ledge * out, along, {0.1f, half_width / 2});
+    concrete.patch(corner + Point{0, ledge_height, 0}, along, -ledge * out, {half_width / 2, 0.1f});
 }
 
 void add_building(SectorModels& models, const Building& building) {
@@ -230,6 +259,8 @@ void add_building(SectorModels& models, const Building& building) {
                      {width, 1});
             add_wall(models.part(building.foot, "concrete", detail), foot - Point{0, sunk, 0}, out, half_width, sunk);
         }
+        add_awning(models.part(building.foot, "shops", Detail::full),
+                   models.part(building.foot, "concrete", Detail::full), foot, out, half_width, width);
         // A parapet, so that the roof has an edge.
         constexpr float parapet = 0.9f, overhang = 0.25f;  // m
         const Point edge = foot + Point{0, building.height() - 0.3f, 0} + overhang * out;
@@ -246,28 +277,37 @@ void add_building(SectorModels& models, const Building& building) {
     }
     add_block(models.shadow(building.foot), stance, {half_depth, building.height() / 2, half_length}, 1);
 
+    constexpr float pavement = 3, kerb = 0.12f;  // m
+    add_block(models.part(building.foot, "concrete", Detail::full),
+              {building.foot - Point{0, sunk, 0}, building.heading},
+              {half_depth + pavement, (sunk + kerb) / 2, half_length + pavement}, 4);
+
     // Machines on the roof.
     const Stance roof = {stance.at(half_depth / 3, building.height(), half_length / 3), building.heading};
     add_block(models.part(building.foot, "concrete", Detail::full), roof, {1.5f, 1.2f, 2}, 4);
 }
 
+// Three pictures of it that cross each other. Their corners look away from the crown's middle, which makes it round.
 void add_tree(SectorModels& models, const Tree& tree) {
-    const float half_width = 0.5f * tree.height;
-    const Point foot = tree.foot - Point{0, 0.2f, 0};
-    for (const float turn : {0.f, 1.5707964f}) {
+    const float half_width = tree.half_width;
+    const Point foot = tree.foot - Point{0, 0.2f, 0}, crown = foot + Point{0, 0.5f * tree.height, 0};
+    constexpr float third = std::numbers::pi_v<float> / 3;
+    for (const float turn : {0.f, third, 2 * third}) {
         const Stance stance = {foot, tree.heading + turn};
         for (const Detail detail : both_forms) {
             ModelPart& part = models.part(tree.foot, "tree", detail);
             for (const float side : {-1.f, 1.f}) {
                 const std::size_t first = part.vertices.size();
                 add_wall(part, stance.foot, stance.direction(side, 0, 0), half_width, tree.height);
-                // Leaves catch the light from everywhere.
-                for (std::size_t i = first; i < part.vertices.size(); ++i) part.vertices[i].normal = {0, 1, 0};
+                for (std::size_t i = first; i < part.vertices.size(); ++i) {
+                    const Point out = part.vertices[i].position - crown + Point{0, 0.7f * tree.height, 0};
+                    part.vertices[i].normal = (1 / length(out)) * out;
+                }
             }
         }
     }
     // The shadow comes from one picture that faces the sun, and stands behind the leaves so that they get none of it.
-    const Point to_sun = sun::direction();
+    const Point to_sun = sun::direction(Daytime::afternoon);
     const Point front = (1 / std::hypot(to_sun[0], to_sun[2])) * Point{to_sun[0], 0, to_sun[2]};
     add_wall(models.shadow(tree.foot, "tree"), foot - half_width * to_sun, front, half_width, tree.height);
     add_block(models.shadow(tree.foot), {foot, tree.heading}, {0.12f, 0.22f * tree.height, 0.12f}, 1);
@@ -363,12 +403,15 @@ void add_models(Game& game) {
 
     auto& statics = game.archives[static_sector_archive(first_level)];
     auto& streams = game.archives[stream_sector_archive(first_level)];
-    for (std::size_t sector = 0; sector < sectors::count; ++sector) {
-        const std::string name = sectors::name(sector) + "_rig0";
-        const auto full = models::write_streamed(models.model(sector, false));
-        statics.push_back({name + "md.model", full.model, Packing::lzss});
-        streams.push_back({name + "md.model.stream", full.companion, Packing::lzss});
-        statics.push_back({name + "l.model", models::write(models.model(sector, true)), Packing::lzss});
+    for (std::size_t rig = 0; rig < std::size(daytimes); ++rig) {
+        for (std::size_t sector = 0; sector < sectors::count; ++sector) {
+            const std::string name = sectors::name(sector) + "_rig" + std::to_string(rig);
+            const auto full = models::write_streamed(models.model(sector, false, daytimes[rig]));
+            statics.push_back({name + "md.model", full.model, Packing::lzss});
+            streams.push_back({name + "md.model.stream", full.companion, Packing::lzss});
+            const auto simple = models::write(models.model(sector, true, daytimes[rig]));
+            statics.push_back({name + "l.model", simple, Packing::lzss});
+        }
     }
 }
 

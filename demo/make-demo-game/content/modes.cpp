@@ -228,7 +228,8 @@ Groups helicopter(const std::string& root, bool is_revenge) {
         {missile + "/Difficulty",
          {{"NumberToThrowGraph", ParameterCurve{"NumToThrow", "Ordinate", {3, 5, 8}, 20}},
           {"TimingBetweenSalvosGraph", ParameterCurve{"Time", "Ordinate", {8, 6, 5}, 180}}}},
-        {missile + "/Collisions", {{"Radius", 8}, {"Radius for Minor", 4}}},
+        // A missile flies to where the car will be in a second: it misses a car that swerves.
+        {missile + "/Collisions", {{"Radius", 2}, {"Radius for Minor", 2}}},
         {missile + "/BeforePlayer",
          {{"Number of Missiles Before Player as Ratio", 0.3}, {"Range of Time Before Player", 1.25}}},
         {root + "/cNemesisThrowDebrisComponent/MissileDamageVsSpeed",
@@ -274,7 +275,7 @@ Groups opponents() {
           {"002;Time to beat in Season Mode (in seconds)", best_lap}}},
         {"DCB/Survival", {{"000;Survival max randomness (in points)", 500}}},
         {"DCB/Survival/Scores1", scores(1, "Survival", 24000)},
-        {"DCB/Survival/Scores2", with(scores(1, "Survival", 32000), {"000;Episode where this scores apply", 1})},
+        {"DCB/Survival/Scores2", with(scores(1, "Survival", 30000), {"000;Episode where this scores apply", 1})},
         {"DCB/AirStrike", with(scores(0, "Air Strike", 8000), {"008;Air Strike max randomness (in points)", 300})},
         {"DCB/AirRevenge",
          {{"000;Air Revenge  times vs DCB", ParameterCurve{"Abscissa", "Ordinate", {60, 45, 30}, 1}},

@@ -12,6 +12,7 @@ namespace demo {
 // Red, green and blue from 0 to 1, as on the screen.
 struct Shade {
     float red, green, blue;
+    float glow = 0;  // how much light it gives in the evening
 
     Shade operator*(float factor) const { return {red * factor, green * factor, blue * factor}; }
 };

@@ -61,7 +61,7 @@ Class tyre_smoke(const Smoke& look, std::uint32_t source, float least, float ful
     constexpr std::uint32_t speed = 1;
     const Envelope from_least_to_full = {0, 0, 1, least, least, full};
     Class particle = smoke(look);
-    particle.influences = {{speed, rate, {0, 1, 1, 0.08f, 1, 1}},
+    particle.influences = {{speed, rate, {0, 0, 1, 0.01f, 0.01f, 0.08f}},
                            {source, rate, from_least_to_full},
                            {source, alpha_held, {0.4f, 0.4f, 1, least, least, full}}};
     return particle;

@@ -1,6 +1,7 @@
 #include <string>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/daytime.hpp"
 #include "qv-base/text.hpp"
 #include "writers/params.hpp"
 #include "writers/xml.hpp"
@@ -22,7 +23,7 @@ XmlElement event(const std::string& game_mode, bool is_last) {
     XmlElement event("Event", {{"GameMode", game_mode},
                                {"Track", first_level},
                                {"SubTrack", sub_track},
-                               {"LightRigName", "default"},
+                               {"LightRigName", is_last ? name_of(Daytime::evening) : "default"},
                                {"Variation", "1"}});
     if (is_last) event.attributes.emplace_back("Type", "Championship");
     return event;

@@ -131,9 +131,14 @@ mov oC1.w, c0.z
 
 const std::string matt = "\nmov oC2, c0.z";
 
+// As if the surface mirrored a lamp, where the texture's alpha says so.
+const std::string lamplight = R"(
+def c4, 0, 0.92, 0.6, 0.27
+mul oC2, r0.w, c4)";
+
 }  // namespace
 
-ShaderPair surface(const std::string& name, bool has_holes, Range range) {
+ShaderPair surface(const std::string& name, Kind kind, Range range) {
     std::string pixel = start + "dcl_texcoord1 v1\n";
     std::vector<ShaderConstant> constants = {picture};
     if (range != Range::always) {
@@ -143,8 +148,9 @@ ShaderPair surface(const std::string& name, bool has_holes, Range range) {
         pixel += "def c1, 0.06711056, 0.00583715, 52.982918, 0\ndcl_texcoord2 v2\ndcl vPos" + fade;
     }
     pixel += "texld r0, v0, s0";
-    if (has_holes) pixel += holes;
-    return {name, range == Range::always ? with_normal : with_normal_and_view, {pixel + lit + matt, constants}};
+    if (kind == Kind::with_holes) pixel += holes;
+    pixel += lit + (kind == Kind::lamplit ? lamplight : matt);
+    return {name, range == Range::always ? with_normal : with_normal_and_view, {pixel, constants}};
 }
 
 ShaderPair decal(const std::string& name) {
@@ -166,15 +172,59 @@ ShaderPair sky(const std::string& name) {
     return pair;
 }
 
-ShaderPair bodywork(const std::string& name) {
-    return {name,
-            with_normal_and_view,
-            {start + R"(
+namespace {
+
+// What a smooth surface mirrors, more of it at flat angles. The surface's colour is in r0, with how much it mirrors as
+// its alpha. The mirrored picture is two disks side by side: what lies ahead of the car, and what lies behind. Their
+// very edge is left out.
+const std::string mirrored = R"(
+nrm r1.xyz, v1
+nrm r2.xyz, v2
+dp3 r3.x, r1, r2
+mul r3.y, r3.x, c0.w
+mad r2.xyz, r1, -r3.y, r2
+mul r4.xyz, r2.x, c4
+mad r4.xyz, r2.y, c5, r4
+mad r4.xyz, r2.z, c6, r4
+add r5.x, r4_abs.z, c0.y
+rcp r5.x, r5.x
+mul r5.x, r5.x, c2.z
+mul r4.xy, r4, r5.x
+cmp r6.x, r4.z, c1.x, c1.y
+mad r6.x, r4.x, c1.x, r6.x
+mad r6.y, r4.y, -c0.x, c0.x
+mov r6.zw, c0.z
+texldl r6, r6, s1
+add_sat r3.x, c0.y, r3.x
+mul r3.x, r3.x, r3.x
+mad r3.x, r3.x, c2.x, c1.w
+mul r3.x, r3.x, r0.w
+mul r6.xyz, r6, r3.x
+mul oC2.x, r0.w, c2.w
+mov oC2.yzw, r6.xxyz
+)";
+const std::string for_mirrored = R"(
 dcl_texcoord1 v1
 dcl_texcoord2 v2
 dcl_2d s1
-def c1, 0.25, 0.75, -0.25, 0.08
-def c2, 0.4, 0.0001, 0, 0
+def c1, 0.25, 0.75, -0.25, 0.17
+def c2, 0.6, 0.0001, 0.96, 0.2
+)";
+
+const std::vector<ShaderConstant> mirror = {{"ParaboloidEnvMap_paraboloidEnvMapFront", "s1"},
+                                            {"ParaboloidEnvMap_paraboloidBasis", "c4", 3}};
+
+std::vector<ShaderConstant> with_mirror(std::vector<ShaderConstant> constants) {
+    constants.insert(constants.end(), mirror.begin(), mirror.end());
+    return constants;
+}
+
+}  // namespace
+
+ShaderPair bodywork(const std::string& name) {
+    return {name,
+            with_normal_and_view,
+            {start + for_mirrored + R"(
 // the engine gives the livery as light; here it becomes a colour as on the screen
 texld r0, v0, s0
 max r1, r0, c2.y
@@ -184,34 +234,15 @@ rsq r2.z, r1.z
 mul r0.xyz, r1, r2
 // it covers the paint as far as its alpha says
 lrp r0.xyz, r0.w, r0, c8
-// the direction that is mirrored, from the car's own view
-nrm r1.xyz, v1
-nrm r2.xyz, v2
-dp3 r3.x, r1, r2
-mul r3.y, r3.x, c0.w
-mad r2.xyz, r1, -r3.y, r2
-mul r4.xyz, r2.x, c4
-mad r4.xyz, r2.y, c5, r4
-mad r4.xyz, r2.z, c6, r4
-// two disks side by side: what lies ahead and what lies behind
-add r5.x, r4_abs.z, c0.y
-rcp r5.x, r5.x
-mul r4.xy, r4, r5.x
-cmp r6.x, r4.z, c1.x, c1.y
-mad r6.x, r4.x, c1.x, r6.x
-mad r6.y, r4.y, -c0.x, c0.x
-mov r6.zw, c0.z
-texldl r6, r6, s1
-// more of it at flat angles
-add_sat r3.x, c0.y, r3.x
-mul r3.x, r3.x, r3.x
-mad r3.x, r3.x, c2.x, c1.w
-mad r0.xyz, r6, r3.x, r0
-)" + lit + "\nmov oC2, c0.yzzz",
-             {{"vehicle_diffuseMap", "s0"},
-              {"ParaboloidEnvMap_paraboloidEnvMapFront", "s1"},
-              {"ParaboloidEnvMap_paraboloidBasis", "c4", 3},
-              {"VehiclePaintAndDamage_paintColour", "c8"}}}};
+mov r0.w, c0.y
+)" + mirrored + lit,
+             with_mirror({{"vehicle_diffuseMap", "s0"}, {"VehiclePaintAndDamage_paintColour", "c8"}})}};
+}
+
+ShaderPair polished(const std::string& name) {
+    return {name,
+            with_normal_and_view,
+            {start + for_mirrored + "texld r0, v0, s0\n" + mirrored + lit, with_mirror({picture})}};
 }
 
 ShaderPair shadow(const std::string& name, bool has_holes) {
@@ -238,7 +269,7 @@ dp3 o2.y, r5, c5
 dp3 o2.z, r5, c6
 mov o2.w, v0.w)",
              {to_screen, normals_to_world, bones}},
-            surface(name, false, Range::always).pixel};
+            surface(name, Kind::plain, Range::always).pixel};
 }
 
 ShaderPair moving_shadow(const std::string& name) {
@@ -309,7 +340,7 @@ const std::string light_start = R"(ps_3_0
 def c0, 2, -1, 0, 1
 def c1, 0.015625, 0.33333333, 0.125, 0.5
 def c2, 0.66666667, 0.85, 0.15, 40
-def c3, 1.442695, 0, 0, 0
+def c3, 1.442695, 0, 0, 1.5
 dcl_texcoord v0
 dcl_texcoord1 v1
 dcl vPos
@@ -394,7 +425,8 @@ std::string sunlight_in_shadow() {
 )";
 }
 
-// Colours by how much the surface faces the sun, a little darker from below; and the sun in what shines.
+// Colours by how much the surface faces the sun, a little darker from below; the sun in what shines; and what the
+// surface mirrors, as bright as the sky.
 const std::string light_colour = R"(
  mad_sat r6.x, r4.x, c1.w, c1.w
  mov r6.y, c1.w
@@ -415,6 +447,8 @@ const std::string light_colour = R"(
   mul r5.x, r5.x, r9.x
   mad r6.xyz, c21, r5.x, r6
  endif
+ mul r7, r7, r7
+ mad r6.xyz, r7.yzww, c3.w, r6
 )";
 
 // The air takes light away with the distance (c27: what is left after a metre) and adds its own: c28 towards the sun,

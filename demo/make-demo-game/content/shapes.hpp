@@ -28,8 +28,18 @@ void add_wall(ModelPart& part, const Point& foot, const Point& front, float half
 void add_block(ModelPart& part, const Stance& stance, const Point& half_extents, float texture_size);
 
 // A smooth surface through rows of points. Who looks at its front, with the next row above, sees each row run from
-// right to left.
+// right to left. `has` may leave out pieces, by their row and column; the others look as if those were there.
 using Rows = std::vector<std::vector<Point>>;
-void add_skin(ModelPart& part, const Rows& rows, const std::function<std::array<float, 2>(const Point&)>& texture_at);
+using TextureAt = std::function<std::array<float, 2>(const Point&)>;
+using Pieces = std::function<bool(std::size_t row, std::size_t column)>;
+void add_skin(ModelPart& part, const Rows& rows, const TextureAt& texture_at, const Pieces& has = {});
+
+// A round thing, as from a lathe: its rings, with their radius and how far they lie along the axis. Its front is seen
+// from where the axis points, and from outside while the rings go that way.
+struct Ring {
+    float radius, along;
+};
+void add_turned(ModelPart& part, const Point& middle, const Point& axis, const std::vector<Ring>& rings, int corners,
+                const TextureAt& texture_at);
 
 }  // namespace demo

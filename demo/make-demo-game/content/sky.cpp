@@ -3,11 +3,11 @@
 #include <numbers>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/paint.hpp"
 #include "make-demo-game/content/shapes.hpp"
-#include "make-demo-game/content/sun.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "writers/functions.hpp"
 #include "writers/models.hpp"
@@ -30,19 +30,32 @@ float cosine_between(const Point& a, const Point& b) {
     return a[0] * b[0] + a[1] * b[1] + a[2] * b[2];
 }
 
-Shade sky(float x, float y) {
+struct SkyColours {
+    Shade horizon, zenith;
+    Shade cloud, cloud_at_sun;
+    Shade glow;  // round the sun
+    float glow_width;
+};
+constexpr SkyColours afternoon_sky = {{0.74f, 0.8f, 0.84f}, {0.2f, 0.4f, 0.68f}, {0.8f, 0.83f, 0.88f},
+                                      {1, 0.97f, 0.92f},    {1, 0.93f, 0.78f},   24};
+constexpr SkyColours evening_sky = {{0.72f, 0.58f, 0.5f}, {0.13f, 0.23f, 0.42f}, {0.4f, 0.38f, 0.46f},
+                                    {0.98f, 0.62f, 0.4f}, {1, 0.66f, 0.32f},     6};
+
+Shade sky(float x, float y, Daytime time) {
+    const SkyColours& colours = time == Daytime::afternoon ? afternoon_sky : evening_sky;
     const Point view = looking_at(x, y);
     const float height = std::max(0.f, view[1]);
-    Shade shade = mix({0.74f, 0.8f, 0.84f}, {0.2f, 0.4f, 0.68f}, pow(height, 0.55f));
+    Shade shade = mix(colours.horizon, colours.zenith, pow(height, 0.55f));
     // Flat clouds, thinner overhead and hidden in the haze above the horizon.
     const float puffs = dirt(x, 0.9f * std::sqrt(y), 6, 31), wisps = dirt(x, y, 12, 32);
     const float cover =
         std::clamp((0.75f * puffs + 0.25f * wisps - 0.5f) * 4, 0.f, 1.f) * std::clamp(height * 6, 0.f, 1.f);
-    const float to_sun = cosine_between(view, sun::direction());
-    const Shade cloud = mix({0.8f, 0.83f, 0.88f}, {1, 0.97f, 0.92f}, std::clamp(to_sun, 0.f, 1.f));
+    const float to_sun = cosine_between(view, sun::direction(time));
+    const Shade cloud = mix(colours.cloud, colours.cloud_at_sun, std::clamp(to_sun, 0.f, 1.f));
     shade = mix(shade, cloud, 0.8f * cover * (1 - 0.4f * height));
-    const float glow = pow(std::max(0.f, to_sun), 24.f), disk = std::clamp((to_sun - 0.9991f) * 4000, 0.f, 1.f);
-    return mix(mix(shade, {1, 0.93f, 0.78f}, 0.6f * glow), {1, 1, 0.97f}, disk);
+    const float glow = pow(std::max(0.f, to_sun), colours.glow_width);
+    const float disk = std::clamp((to_sun - 0.9991f) * 4000, 0.f, 1.f);
+    return mix(mix(shade, colours.glow, 0.6f * glow), {1, 1, 0.97f}, disk);
 }
 
 // A dome that is seen from inside.
@@ -132,7 +145,8 @@ std::vector<ModelPart> mirrored_place() {
         ModelPart& part = part_at(house.foot);
         const std::size_t first = part.vertices.size();
         add_block(part, {house.foot, house.heading}, {house.half_depth(), house.height() / 2, house.half_length()}, 1);
-        tint_from(part, first, house.facade == Facade::flats ? Tint::light_wall : Tint::dark_wall);
+        const bool is_light = house.facade == Facade::flats || house.facade == Facade::terrace;
+        tint_from(part, first, is_light ? Tint::light_wall : Tint::dark_wall);
     }
     std::vector<ModelPart> parts;
     for (auto& [cell, part] : squares) parts.push_back(std::move(part));
@@ -151,17 +165,22 @@ void add_sky(Game& game) {
     const auto add_model = [&](const std::string& path, const std::vector<ModelPart>& parts) {
         level.push_back({path, models::write(parts), Packing::lzss});
     };
-    add_model("skydome/afternoon.model", {dome("sky", 900, 32, 12)});
-    add_model("reflectionmap/skydomes/afternoon.model", {dome("mirrored_sky", 900, 32, 16)});
+    for (const Daytime time : daytimes) {
+        const std::string material = time == Daytime::afternoon ? "sky" : "evening_sky",
+                          mirrored = "mirrored_" + material;
+        add_model("skydome/" + name_of(time) + ".model", {dome(material, 900, 32, 12)});
+        add_model("reflectionmap/skydomes/" + name_of(time) + ".model", {dome(mirrored, 900, 32, 16)});
+        const Picture picture = paint(1024, 512, [&](float x, float y) { return sky(x, y, time); });
+        level.push_back(
+            {"skydome/" + name_of(time) + ".textures",
+             textures::container({texture(material, picture), texture(mirrored, picture.half().half().half())}),
+             Packing::lzss});
+    }
     add_model("reflectionmap/environments/town.model", mirrored_place());
     add_model("reflectionmap/sunlights/sun.model", {sprite("mirrored_sun")});
     add_model("lensflare/flaresun.model", {sprite("sun_glare")});
-
-    const Picture picture = paint(1024, 512, sky);
-    level.push_back({"skydome/afternoon.textures",
+    level.push_back({"reflectionmap/town.textures",
                      textures::container({
-                         texture("sky", picture),
-                         texture("mirrored_sky", picture.half().half().half()),
                          texture("mirrored_place", paint(16, 4, place_tints)),
                          texture("mirrored_sun", Picture::paint(64, 64, sunburst), Pixels::bc3),
                          texture("sun_glare", Picture::paint(64, 64, sunburst), Pixels::bc3),

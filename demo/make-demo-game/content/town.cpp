@@ -99,7 +99,7 @@ const std::vector<Building>& buildings() {
                                      .bays = choose(1, 4, 6),
                                      .side_bays = choose(2, 3, 4),
                                      .floors = choose(3, least_floors, most_floors),
-                                     .facade = static_cast<Facade>(choose(4, 0, 2))};
+                                     .facade = static_cast<Facade>(choose(4, 0, 3))};
                 if (building.floors > 6) building.facade = Facade::office;
                 building.foot = beside_road(distance, side * (front + building.half_depth()));
                 for (const auto& [x, y, z] : corners_of(building))
@@ -129,7 +129,9 @@ const std::vector<Tree>& trees() {
                     std::abs(off[0] * left[0] + off[2] * left[2]) < house.half_depth() + from_houses)
                     return;
             }
-            result.push_back({foot, 6 + 4 * scatter(number, 11), std::numbers::pi_v<float> * scatter(number, 12)});
+            const float height = 6 + 4 * scatter(number, 11);
+            result.push_back({foot, height, height * (0.36f + 0.2f * scatter(number, 13)),
+                              std::numbers::pi_v<float> * scatter(number, 12)});
         };
         constexpr float spacing = 24;  // m
         for (float distance = 0; distance < lap_length(); distance += spacing) {

@@ -7,7 +7,7 @@
 // What stands along the road and in the middle of the lap. It is drawn in one file and collided with in another.
 namespace demo {
 
-enum class Facade { bricks, flats, office };
+enum class Facade { bricks, flats, terrace, office };
 
 struct Building {
     Point foot;     // the middle of its ground floor, as low as the land around it
@@ -28,6 +28,7 @@ const std::vector<Building>& buildings();
 struct Tree {
     Point foot;
     float height;
+    float half_width;
     float heading;
 };
 const std::vector<Tree>& trees();

@@ -5,66 +5,90 @@
 
 #include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/paint.hpp"
+#include "make-demo-game/content/shapes.hpp"
 #include "writers/functions.hpp"
 
 namespace demo::wheels {
 
 namespace {
 
-// The left half shows a tyre with a light rim of five spokes, the right half its tread.
+constexpr float rim = 0.68f;  // of the wheel's radius
+
+// The left half shows a wheel from outside without its spokes, the right half its tread, and on the right edge metal.
 Shade wheel(float x, float y) {
-    if (x > 0.5f)
-        return std::fmod(std::floor(32 * y + 8 * std::abs(x - 0.75f)), 2.f) == 0 ? Shade{0.2f, 0.2f, 0.2f}
-                                                                                 : Shade{0.11f, 0.11f, 0.11f};
-    const float across = 4 * x - 1, up = 2 * y - 1, radius = std::hypot(across, up);
-    if (radius > 0.7f) return radius > 0.86f && radius < 0.9f ? Shade{0.2f, 0.2f, 0.2f} : Shade{0.08f, 0.08f, 0.08f};
-    const bool is_rim = radius > 0.62f || radius < 0.16f;
-    const bool is_spoke = cos(5 * atan2(up, across)) > 0.35f - 0.5f * radius + 0.3f;
-    if (is_rim || is_spoke) return Shade{0.78f, 0.79f, 0.82f} * (0.8f + 0.25f * radius);
-    return {0.13f, 0.13f, 0.14f};
+    if (x > 0.9f) return {0.66f, 0.67f, 0.7f};
+    if (x > 0.5f) {
+        const bool is_groove = std::abs(std::fmod((x - 0.5f) * 10, 1.f) - 0.5f) < 0.09f;
+        return is_groove ? Shade{0.07f, 0.07f, 0.07f} : Shade{0.17f, 0.17f, 0.175f};
+    }
+    const float radius = std::hypot(4 * x - 1, 2 * y - 1);
+    if (radius > rim + 0.01f) {
+        const bool is_letter = radius > 0.79f && radius < 0.87f && std::abs(std::abs(y - 0.5f) - 0.41f) < 0.04f;
+        return is_letter ? Shade{0.6f, 0.6f, 0.58f} : Shade{0.13f, 0.13f, 0.135f};
+    }
+    if (radius > 0.6f || radius < 0.17f) return {0.66f, 0.67f, 0.7f};
+    // The brake's disc shows between the spokes.
+    return radius < 0.5f ? Shade{0.13f, 0.125f, 0.12f} : Shade{0.05f, 0.05f, 0.055f};
+}
+
+// Five spokes from the hub to the rim, each with a flat front and bevelled sides.
+void add_spokes(ModelPart& part, float radius, float face) {
+    constexpr int spokes = 5;
+    for (int i = 0; i < spokes; ++i) {
+        const float turn = 2 * std::numbers::pi_v<float> * static_cast<float>(i) / spokes;
+        const Point out = {0, cos(turn), sin(turn)}, left = cross({1, 0, 0}, out);
+        Rows rows;
+        for (const auto& [along, half_width, front] :
+             {std::array{0.1f, 0.085f, face - 0.03f}, {0.42f, 0.07f, face - 0.022f}, {rim, 0.1f, face - 0.012f}}) {
+            std::vector<Point>& row = rows.emplace_back();
+            for (const auto& [aside, back] : {std::pair{-1.f, 0.03f}, {-0.65f, 0.f}, {0.65f, 0.f}, {1.f, 0.03f}})
+                row.push_back(Point{front - back, 0, 0} + radius * (along * out + aside * half_width * left));
+        }
+        add_skin(part, rows, [&](const Point& point) -> std::array<float, 2> {
+            return {0.95f + 0.1f * point[1], 0.5f + point[2]};
+        });
+    }
 }
 
 }  // namespace
 
 std::vector<ModelPart> model(float radius, float half_width, int corners) {
     ModelPart part = part_in("wheel");
-    const auto turned = [&](int corner) {
-        return 2 * std::numbers::pi_v<float> * static_cast<float>(corner) / static_cast<float>(corners);
+    const Point middle = {0, 0, 0}, outwards = {1, 0, 0};
+    const float flat = 0.72f * half_width;  // of the tread
+    const auto tread = [&](const Point& point) -> std::array<float, 2> {
+        return {0.7f + 0.19f * point[0] / flat, 0.5f + 0.4f * point[1] / radius};
     };
-    for (int i = 0; i <= corners; ++i) {
-        const Point out = {0, cos(turned(i)), sin(turned(i))};
-        for (const float side : {-half_width, half_width}) {
-            const float along = 4 * static_cast<float>(i) / static_cast<float>(corners);
-            part.vertices.push_back({Point{side, 0, 0} + radius * out, out, {side < 0 ? 0.52f : 0.98f, along}});
-        }
-    }
-    for (int i = 0; i < corners; ++i) {
-        for (const int corner : {0, 2, 3, 0, 3, 1}) part.indices.push_back(static_cast<std::uint16_t>(2 * i + corner));
-    }
-    for (const float side : {1.f, -1.f}) {
-        // The rim lies a little deeper than the tyre.
-        const auto first = static_cast<std::uint16_t>(part.vertices.size());
-        part.vertices.push_back({{side * (half_width - 0.05f), 0, 0}, {side, 0, 0}, {0.25f, 0.5f}});
-        for (int i = 0; i <= corners; ++i) {
-            const float up = cos(turned(i)), on = sin(turned(i));
-            part.vertices.push_back({{side * half_width, radius * up, radius * on},
-                                     {side, 0, 0},
-                                     {0.25f + 0.245f * on, 0.5f - 0.49f * up}});
-        }
-        if (side < 0) {  // towards the car it is plain rubber
-            for (std::size_t i = first; i < part.vertices.size(); ++i) part.vertices[i].texture = {0.25f, 0.1f};
-        }
-        for (int i = 1; i <= corners; ++i) {
-            const int next = first + i + 1, here = first + i;
-            for (const int corner : {static_cast<int>(first), side > 0 ? here : next, side > 0 ? next : here})
-                part.indices.push_back(static_cast<std::uint16_t>(corner));
-        }
-    }
-    return {part};
+    const auto from_outside = [&](const Point& point) -> std::array<float, 2> {
+        return {0.25f - 0.245f * point[2] / radius, 0.5f - 0.49f * point[1] / radius};
+    };
+    add_turned(part, middle, outwards, {{radius, -flat}, {radius, flat}}, corners, tread);
+    add_turned(part, middle, outwards,
+               {{radius, flat},
+                {0.96f * radius, 0.95f * half_width},
+                {0.88f * radius, half_width},
+                {rim * radius, half_width},
+                {0.61f * radius, half_width - 0.02f},
+                {0.6f * radius, half_width - 0.085f},
+                {0.16f * radius, half_width - 0.085f},
+                {0.15f * radius, half_width - 0.02f},
+                {0, half_width - 0.015f}},
+               corners, from_outside);
+    add_turned(part, middle, outwards, {{0, -0.6f * half_width}, {0.9f * radius, -half_width}, {radius, -flat}},
+               corners, [](const Point& point) -> std::array<float, 2> {
+                   return {0.25f + 0.02f * point[1], 0.06f + 0.02f * point[2]};
+               });
+    add_spokes(part, radius, half_width);
+
+    part.further_passes.clear();
+    ModelPart shadow = shadow_part();
+    add_turned(shadow, middle, outwards,
+               {{0, -half_width}, {radius, -half_width}, {radius, half_width}, {0, half_width}}, 10, tread);
+    return {part, shadow};
 }
 
 Bytes textures() {
-    return demo::textures::container({texture("wheel", paint(256, 128, wheel))});
+    return demo::textures::container({texture("wheel", paint(512, 256, wheel))});
 }
 
 }  // namespace demo::wheels

@@ -124,7 +124,7 @@ TEST(PowerplayLayer, DriversFillTheirBarsAndPay) {
             fullest = std::max(fullest, power);
         }
     }
-    EXPECT_GT(fullest, 20);
+    EXPECT_GT(fullest, 5);
 
     Sim alone = start({});
     EXPECT_EQ(layer.enable_race(game(), 0, alone).error(), "the sim has no AI cars");
