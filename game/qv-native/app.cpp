@@ -10,7 +10,9 @@
 
 #include "qv-base/debug.hpp"
 #include "qv-base/numbers.hpp"
+#include "qv-native/game.hpp"
 #include "qv-native/gpu_choice.hpp"
+#include "qv-native/host.hpp"
 #include "qv-native/telemetry.hpp"
 #include "qv-system/system.hpp"
 
@@ -69,6 +71,9 @@ std::unique_ptr<qv_gamepad::Gamepads> open_gamepads() {
 
 }  // namespace
 
+App::App(Request request) : request_(std::move(request)) {}
+App::~App() = default;
+
 void App::resumed(qv_window::EventLoop& loop) {
     if (const auto started = start(loop); !started) {
         complain_and_log(started.error());
@@ -104,7 +109,7 @@ std::expected<void, std::string> App::start(qv_window::EventLoop& loop) {
 
     auto race = load_race();
     if (!race) return std::unexpected(race.error());
-    host_.emplace(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()), std::move(*race),
+    host_ = std::make_unique<Host>(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()), std::move(*race),
                   Host::Extras{.script = read_script(), .pad_debug = request_.args.pad_debug});
     started_at_ = std::chrono::steady_clock::now();
     window_->request_redraw();

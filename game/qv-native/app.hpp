@@ -14,11 +14,15 @@
 #include "qv-gpu/gpu.hpp"
 #include "qv-native/args.hpp"
 #include "qv-native/frame_record.hpp"
-#include "qv-native/host.hpp"
+#include "qv-render/renderer.hpp"
+#include "qv-sandbox/script.hpp"
 #include "qv-settings/model.hpp"
 #include "qv-window/window.hpp"
 
 namespace qv_native {
+
+class Game;
+class Host;
 
 // The program in its window: sets up the display when the window can be opened, then runs one frame for every redraw.
 class App final : public qv_window::Handler {
@@ -31,7 +35,8 @@ public:
         qv_settings::Settings settings;
     };
 
-    explicit App(Request request) : request_(std::move(request)) {}
+    explicit App(Request request);
+    ~App() override;
 
     void resumed(qv_window::EventLoop& loop) override;
     void resized(qv_window::Size inner_size) override;
@@ -60,7 +65,7 @@ private:
     int exit_status_ = 0;
     std::unique_ptr<qv_window::Window> window_;
     std::optional<qv_render::Renderer> renderer_;
-    std::optional<Host> host_;
+    std::unique_ptr<Host> host_;
     qv_game::DisplayLoop display_loop_{qv_game::LoopKind::Hz60};
     std::optional<qv_display::Pacer> pacer_;  // with a plan that a timer paces
     std::vector<FrameRecord> frames_;         // all of them with a frame limit, else the last

@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "qv-native/audio.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-system/system.hpp"
 #include "qv-visual/progress.hpp"
@@ -52,6 +53,8 @@ Game::Game(const qv_gpu::Device& device, const qv_visual::Output& output, const 
       width_(output.width),
       height_(output.height),
       view_(view) {}
+
+Game::~Game() = default;
 
 void Game::tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Buttons& buttons) {
     const qv_sandbox::TickReport& report = session_.tick_with(controls, buttons);

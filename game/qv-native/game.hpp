@@ -9,7 +9,6 @@
 #include <string_view>
 
 #include "qv-native/args.hpp"
-#include "qv-native/audio.hpp"
 #include "qv-render/renderer.hpp"
 #include "qv-sandbox/fx.hpp"
 #include "qv-sandbox/game_files.hpp"
@@ -20,6 +19,10 @@
 
 namespace qv_native {
 
+namespace audio {
+class NativeAudio;
+}
+
 // One race that is played in the window: the session, and all that shows it to the player.
 //
 // What joins (the level's power plays, the sound, and later a HUD) is an optional member here. It is loaded in
@@ -29,6 +32,8 @@ public:
     // The device must outlive it and stay where it is. `view` is that of Visual::render.
     Game(const qv_gpu::Device& device, const qv_visual::Output& output, const qv_sandbox::Options& race,
          qv_sandbox::Files files, qv_sandbox::Session loaded, std::uint32_t view);
+
+    ~Game();
 
     void tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Buttons& buttons);
 

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include "qv-native/game.hpp"
 #include "qv-native/input_line.hpp"
 
 namespace qv_native {
@@ -13,6 +14,8 @@ Host::Host(qv_render::Renderer& renderer, InputRouting input, std::unique_ptr<Ga
     : renderer_(renderer), input_(std::move(input)), game_(std::move(game)), extras_(std::move(extras)) {
     input_.race_started();
 }
+
+Host::~Host() = default;
 
 void Host::pump() {
     input_.pump(nullptr);

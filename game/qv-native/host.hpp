@@ -7,12 +7,13 @@
 #include <vector>
 
 #include "frame-host/display.hpp"
-#include "qv-native/game.hpp"
 #include "qv-native/input_routing.hpp"
 #include "qv-render/renderer.hpp"
 #include "qv-sandbox/script.hpp"
 
 namespace qv_native {
+
+class Game;
 
 // What runs in the window: a race, driven by the player or by a script. Menus will join it.
 class Host final : public qv_game::DisplayHost {
@@ -23,6 +24,8 @@ public:
     };
     // The renderer must outlive it.
     Host(qv_render::Renderer& renderer, InputRouting input, std::unique_ptr<Game> game, Extras extras);
+
+    ~Host() override;
 
     void pump() override;
     void update(std::uint32_t ticks) override;

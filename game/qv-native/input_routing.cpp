@@ -23,22 +23,12 @@ std::optional<qv_settings::Key> menu_key(const qv_settings::RawKey& key) {
 void InputRouting::key(qv_window::Key key, bool pressed, MenuInput* menu) {
     const auto name = qv_settings::RawKey::keyboard(std::string(qv_window::key_name(key)));
     const qv_settings::RawEvent event{name, keyboard, pressed ? 1.0f : 0.0f};
-    if (!menu || !pressed) hold(event);  // what is let go in the menu is held in no race
+    if (!menu || !pressed) keys_.push(event);  // what is let go in the menu is held in no race
     if (!menu) return;
 
     const auto navigation = menu_key(name);
     if (!navigation || !menu->is_capturing()) menu->raw(event);
     if (pressed && navigation) menu->key(*navigation);
-}
-
-void InputRouting::hold(const qv_settings::RawEvent& event) {
-    std::erase_if(taps_, [&](const auto& tap) { return tap.key == event.key; });
-    if (event.value == 0 && new_keys_.contains(event.key)) {
-        taps_.push_back(event);
-        return;
-    }
-    if (event.value > 0) new_keys_.insert(event.key);
-    keys_.push(event);
 }
 
 void InputRouting::pump(MenuInput* menu) {
@@ -69,16 +59,15 @@ void InputRouting::catch_up(MenuInput& menu) {
 
 void InputRouting::race_started() {
     keys_.disconnect(keyboard);
-    new_keys_.clear();
-    taps_.clear();
     keyboard_joined_ = true;
 }
 
 Controls InputRouting::poll() {
     const Controls keys = keyboard_joined_ ? keys_.drive(keyboard, Profile::default_keyboard()) : Controls{};
-    for (const auto& release : std::exchange(taps_, {})) keys_.push(release);
-    new_keys_.clear();
-    return router_.drive().value_or(keys);
+    const Controls controls = router_.drive().value_or(keys);
+    keys_.end_of_look();
+    router_.end_of_look();
+    return controls;
 }
 
 std::vector<qv_engine::Pad> InputRouting::pads() const {

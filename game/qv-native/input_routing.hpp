@@ -50,13 +50,10 @@ public:
 
 private:
     void catch_up(MenuInput& menu);
-    void hold(const qv_settings::RawEvent& event);
 
     pads::PadRouter router_;
     std::unique_ptr<qv_gamepad::Gamepads> gamepads_;  // may be null
     qv_settings::PadTracker keys_;                    // held in a race
-    std::set<qv_settings::RawKey> new_keys_;          // pressed since the last poll
-    std::vector<qv_settings::RawEvent> taps_;         // releases of `new_keys_`, which wait for that poll
     bool keyboard_joined_ = false;
     bool menu_was_open_ = false;                   // at the last pump
     std::vector<qv_settings::PadInfo> told_pads_;  // what the menu was last given

@@ -24,6 +24,10 @@ public:
 
     qv_pad::Pumped pump(qv_gamepad::Gamepads& gamepads);  // once a frame
     std::optional<qv_settings::PadDrive> drive() const;   // by the first pad; none without one
+    void end_of_look() {
+        native_.end_of_look();
+        standard_.end_of_look();
+    }
 
     // Every pad that can drive, the first one first, as what its bindings make of it.
     std::vector<qv_engine::Pad> states() const;

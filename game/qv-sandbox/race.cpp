@@ -27,6 +27,8 @@ float wrapped(float distance, float length) {
     return rest < length ? rest : 0;  // the sum may round up to the length
 }
 
+float length_of(const V3& way) { return length(way); }
+
 V3 direction_between(const V3& from, const V3& to, const V3& fallback) {
     const V3 way = to - from;
     return length(way) > shortest_step ? direction_or(way, fallback) : fallback;
@@ -80,7 +82,7 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
         const V3 next = roads.nodes[next_node(i)].position;
         point_of_node[i] = points_.size();
         node_of_point.push_back(i);
-        points_.push_back({position, direction_between(position, next, node.forward()), distance});
+        points_.push_back({position, direction_between(position, next, node.forward()), distance, length_of(next - position) / 2});
     }
     if (points_.empty()) return;
 
@@ -116,7 +118,6 @@ Track::LineSide Track::line_side(const V3& position) const {
 void Race::update(const Track& track, const V3& position) {
     const bool running = run_clock();
     find_nearest(track, position);
-    note_middle(track);
     watch_line(track, position, running);
 }
 
@@ -152,24 +153,24 @@ void Race::find_nearest(const Track& track, const V3& position) {
             best_squared = squared;
         }
         if (!best) return false;
-        progress = points[*best].distance;
+        put_at(track, points[*best].distance);
+        beyond = std::clamp(dot(position - points[*best].position, points[*best].direction), -points[*best].reach, points[*best].reach);
         if (best_squared <= on_track * on_track) nearest = *best;
         return true;
     };
     const float before = progress.value_or(0);
     const auto in_window = [&](const TrackPoint& point) {
-        const float way = std::abs(point.distance - before);
-        return std::min(way, track.length() - way) <= window;
+        const float apart = std::abs(point.distance - before);
+        return std::min(apart, track.length() - apart) <= window;
     };
     if (!progress || !search(in_window)) search([](const TrackPoint&) { return true; });
 }
 
-// Whoever turns round behind the middle has to pass it again.
-void Race::note_middle(const Track& track) {
-    if (!progress) return;
+void Race::put_at(const Track& track, float distance) {
     const float length = track.length();
-    if (std::abs(*progress - 0.5f * length) <= 0.1f * length) armed = true;
-    if (*progress >= 0.25f * length && *progress < 0.35f * length) armed = false;
+    way += std::remainder(distance - progress.value_or(0), length);  // the shorter way round
+    progress = distance;
+    if (way > 1.25f * length) way -= length;  // passed the line beside its gate: that lap is lost
 }
 
 void Race::watch_line(const Track& track, const V3& position, bool running) {
@@ -179,23 +180,20 @@ void Race::watch_line(const Track& track, const V3& position, bool running) {
     if (!crossing) return;
     // In the run-up to a flying start the line may be passed, but no lap can end.
     if (running || (flying && phase == Phase::Waiting)) crossed = true;
-    if (running && armed) end_lap();
+    if (running && way > track.length() / 2) {
+        way -= track.length();
+        end_lap();
+    }
 }
 
 void Race::end_lap() {
-    armed = false;
     lap_ticks.push_back(ticks - last_lap_tick);
     last_lap_tick = ticks;
     if (++laps_done >= laps) phase = Phase::Finished;
 }
 
 float Race::score(const Track& track) const {
-    const float length = track.length();
-    const float along = progress.value_or(0);
-    const float score = length * static_cast<float>(laps_done) + along;
-    if (!crossed) return along >= length / 4 ? score - length : score;
-    if (!armed) return along > length * 3 / 4 ? score - length : score;
-    return along < length / 4 ? score + length : score;
+    return track.length() * static_cast<float>(laps_done) + way + beyond;
 }
 
 std::uint32_t Race::place(const Track& track, std::span<const float> others) const {

@@ -22,6 +22,7 @@ struct TrackPoint {
     V3 position;
     V3 direction;        // unit, along the road
     float distance = 0;  // m, along the lap: 0 to less than its length
+    float reach = 0;     // m, half of the way to the next point
 };
 
 // A level's road as a race needs it: one closed lap that begins at the start line.
@@ -99,8 +100,12 @@ struct Race {
     std::optional<float> side;      // m in front of the start line, a tick ago; a car that was moved forgets it
     std::size_t nearest = 0;        // the last point of the track that was within 60 m
     std::optional<float> progress;  // m along the lap, of the nearest point
+    float way = 0;                  // m since the lap began, as driven: negative behind the start line
+    float beyond = 0;               // m from the nearest point to the car, along the road
     bool crossed = false;           // has passed the start line for the first time
-    bool armed = false;             // has passed the middle of the lap, so that the next crossing ends it
+
+    // The car was put elsewhere on the lap.
+    void put_at(const Track& track, float distance);
 
     // Runs one tick. `position` is that of the car's origin.
     void update(const Track& track, const V3& position);
@@ -118,7 +123,6 @@ struct Race {
 private:
     bool run_clock();
     void find_nearest(const Track& track, const V3& position);
-    void note_middle(const Track& track);
     void watch_line(const Track& track, const V3& position, bool running);
     void end_lap();
 };

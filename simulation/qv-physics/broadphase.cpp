@@ -90,37 +90,25 @@ void Broadphase::move(int axis, std::uint32_t id, bool is_max, float value) {
     while (place > 0 && sorts_before(moved, line[place - 1])) {
         const Endpoint neighbour = line[place - 1];
         ends.put(place--, neighbour);
-        crossed(axis, id, neighbour.id);
+        if (neighbour.is_max != is_max) crossed(axis, id, neighbour.id, !is_max);
     }
     while (place + 1 < line.size() && sorts_before(line[place + 1], moved)) {
         const Endpoint neighbour = line[place + 1];
         ends.put(place++, neighbour);
-        crossed(axis, id, neighbour.id);
+        if (neighbour.is_max != is_max) crossed(axis, id, neighbour.id, is_max);
     }
     ends.put(place, moved);
 }
 
 // Two ends have changed places on one axis: looks at the boxes again, on all three. Where the other two keep the boxes
 // apart nothing has changed. That is nearly always so: a car that jumps passes all that lies on a level ground at once.
-void Broadphase::crossed(int axis, std::uint32_t a, std::uint32_t b) {
+void Broadphase::crossed(int axis, std::uint32_t a, std::uint32_t b, bool met) {
     if (a == b) return;
     const Aabb &box_a = *boxes_[a], &box_b = *boxes_[b];
     const auto meet_on = [&](int other) {
         return box_a.min.get(other) <= box_b.max.get(other) && box_a.max.get(other) >= box_b.min.get(other);
     };
-    if (!meet_on((axis + 1) % 3) || !meet_on((axis + 2) % 3)) return;
-
-    const BodyPair pair = pair_of(a, b);
-    const bool overlap = meet_on(axis);
-    const auto place = std::ranges::lower_bound(pairs_, pair);
-    const bool held = place != pairs_.end() && *place == pair;
-    if (overlap && !held) {
-        pairs_.insert(place, pair);
-        added.push_back(pair);
-    } else if (!overlap && held) {
-        pairs_.erase(place);
-        removed.push_back(pair);
-    }
+    if (meet_on((axis + 1) % 3) && meet_on((axis + 2) % 3)) (met ? added : removed).push_back(pair_of(a, b));
 }
 
 void Broadphase::query(const Aabb& box, std::vector<std::uint32_t>& found) const {
@@ -130,7 +118,7 @@ void Broadphase::query(const Aabb& box, std::vector<std::uint32_t>& found) const
 }
 
 bool Broadphase::holds(const BodyPair& pair) const {
-    return std::ranges::binary_search(pairs_, pair);
+    return boxes_[pair.first] && boxes_[pair.second] && boxes_[pair.first]->overlaps(*boxes_[pair.second]);
 }
 
 void Broadphase::Axis::put(std::size_t place, const Endpoint& endpoint) {

@@ -52,7 +52,7 @@ private:
 
     static bool sorts_before(const Endpoint& a, const Endpoint& b);
     void move(int axis, std::uint32_t id, bool is_max, float value);
-    void crossed(int axis, std::uint32_t a, std::uint32_t b);
+    void crossed(int axis, std::uint32_t a, std::uint32_t b, bool met);
 
     std::array<Axis, 3> axes_;
     std::size_t sorted_ = 0;  // end points on each axis that are in order; the rest was added since the last update

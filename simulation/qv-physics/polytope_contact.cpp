@@ -229,7 +229,7 @@ void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, st
         const Segment edge_b = outermost_edge(b, edges->direction_b, -edges->normal);
         const auto& [on_a, on_b] = shortest_way(edge_a, edge_b);
         // Edges that end before they cross are farther apart than the axis tells.
-        if (edges->separation > 0 && length(on_b - on_a) > margin) return;
+        if (edges->separation > 0 && length(on_b - on_a) > edges->separation + 0.001f) return;
         contacts.push_back({(on_a + on_b) * 0.5f, edges->normal, edges->separation, key_a, key_b});
         return;
     }

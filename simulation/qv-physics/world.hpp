@@ -230,8 +230,7 @@ private:
 
     bool may_collide(const BodyPair& bodies) const;
     bool has_moved(const Pair& pair) const;
-    void open_pair(std::vector<Pair>::const_iterator place, const BodyPair& bodies);
-    void close_pair(std::vector<Pair>::const_iterator place);
+    void close_pair(Pair& pair);
     std::uint32_t take_manifold();
     void release_manifold(std::uint32_t place);
     void find_contacts(const Pair& pair);

@@ -96,15 +96,27 @@ void World::sync_pairs() {
     const auto repeated = std::ranges::unique(changed);
     changed.erase(repeated.begin(), repeated.end());
 
+    // All that parted goes in one sweep, and all that met comes in one merge: a heap has tens of thousands of pairs.
+    const std::size_t known = pairs_.size();
+    bool parted = false;
     for (const BodyPair& bodies : changed) {
-        const auto place = std::ranges::lower_bound(pairs_, bodies, {}, &Pair::bodies);
-        const bool is_open = place != pairs_.end() && place->bodies == bodies;
+        const auto end = pairs_.begin() + static_cast<std::ptrdiff_t>(known);
+        const auto place = std::ranges::lower_bound(pairs_.begin(), end, bodies, {}, &Pair::bodies);
+        const bool is_open = place != end && place->bodies == bodies;
         // A box that jumped past another has met it and parted in one go: only what the boxes do now counts.
         const bool should_be_open = broadphase_.holds(bodies) && may_collide(bodies);
-        if (should_be_open && is_open) pairs_[static_cast<std::size_t>(place - pairs_.begin())].is_settled = false;
-        if (should_be_open && !is_open) open_pair(place, bodies);
-        if (!should_be_open && is_open) close_pair(place);
+        if (should_be_open && is_open) place->is_settled = false;
+        if (should_be_open && !is_open) pairs_.push_back({bodies, {{take_manifold()}}});
+        if (!should_be_open && is_open) {
+            close_pair(*place);
+            parted = true;
+        }
     }
+    if (pairs_.size() > known) {
+        std::inplace_merge(pairs_.begin(), pairs_.begin() + static_cast<std::ptrdiff_t>(known), pairs_.end(),
+                           [](const Pair& a, const Pair& b) { return a.bodies < b.bodies; });
+    }
+    if (parted) std::erase_if(pairs_, [](const Pair& pair) { return pair.sides.count == 0; });
 }
 
 bool World::may_collide(const BodyPair& bodies) const {
@@ -115,20 +127,16 @@ bool World::may_collide(const BodyPair& bodies) const {
            filter_.is_collision_enabled(a.filter_info, b.filter_info);
 }
 
-void World::open_pair(std::vector<Pair>::const_iterator place, const BodyPair& bodies) {
-    pairs_.insert(place, {bodies, {{take_manifold()}}});
-}
-
-void World::close_pair(std::vector<Pair>::const_iterator place) {
-    for (const std::uint32_t side : place->sides) {
+void World::close_pair(Pair& pair) {
+    for (const std::uint32_t side : pair.sides) {
         for (const ContactPoint& point : std::as_const(manifolds_[side]).points()) {
             if (!listeners_.empty() && !point.disabled) {
-                tell([&] { listeners_.contact_removed(event_of(point, place->bodies)); });
+                tell([&] { listeners_.contact_removed(event_of(point, pair.bodies)); });
             }
         }
         release_manifold(side);
     }
-    pairs_.erase(place);
+    pair.sides.count = 0;
 }
 
 std::uint32_t World::take_manifold() {

@@ -35,7 +35,7 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
 }
 
 StepResult VehicleSim::step(const VehicleTick& tick) {
-    const Controls controls = crashing() ? Controls{} : tick.controls.within_range();  // nobody drives a wreck
+    const Controls controls = crashing() ? Controls{.handbrake = true} : tick.controls.within_range();  // nobody drives a wreck
     return run_stages({tick.body, controls, tick.hits, tick.clearance, tick.crash, tick.dt});
 }
 

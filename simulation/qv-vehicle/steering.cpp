@@ -22,11 +22,13 @@ float share(float x, float from, float to) {
     return to > from ? std::clamp((x - from) / (to - from), 0.0f, 1.0f) : 0.0f;
 }
 
-// The angle between the nose and the motion of a point of the car. A point that hardly moves does not skid.
-float skid_angle_of(const V3& velocity, const V3& forward) {
+// The angle between the nose and the motion of a point of the car, on its own level: a car that is thrown up by a ramp
+// or comes down does not skid. Neither does a point that hardly moves.
+float skid_angle_of(const V3& point_velocity, const Axes& car) {
     constexpr float least_speed_squared = 0.01f;
+    const V3 velocity = point_velocity - car.y * dot(point_velocity, car.y);
     const float cosine =
-        length_squared(velocity) > least_speed_squared ? dot(forward, velocity * (1.0f / length(velocity))) : 1.0f;
+        length_squared(velocity) > least_speed_squared ? dot(car.z, velocity * (1.0f / length(velocity))) : 1.0f;
     return x87::acos_deg(std::clamp(cosine, 0.0f, 1.0f));
 }
 
@@ -42,7 +44,7 @@ SteeringResult SteeringState::update(const settings::Steering& section, const St
     const float steer = input.steer;
 
     // How much the car skids and turns.
-    skid_angle = skid_angle_of(point_velocity, axes.z);
+    skid_angle = skid_angle_of(point_velocity, axes);
     const bool moving = input.speed_mph > 10 && forward_mph > 0.1f;
     alignment_ratio = moving ? share(skid_angle, section.min_skid_angle_to_align_to_velocity,
                                      section.max_skid_angle_to_align_to_velocity)

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <string_view>
+#include <utility>
 
 namespace qv_gfx_vm {
 
@@ -53,11 +54,16 @@ public:
     void reset_steps() { steps_ = 0; }
 
     // Collecting pays once as much was made as is held, but not for small change.
-    bool collection_is_due() const { return made_ > held_ && made_ > smallest_collection; }
-    void collected(std::size_t held) {
-        held_ = held;
+    bool collection_is_due() const {
+        const bool next_call_may_lack_room = held_ + made_ + most_work > most_memory;
+        return made_ > smallest_collection && (made_ > held_ || next_call_may_lack_room);
+    }
+    void collected(std::size_t held, std::size_t events) {
+        held_ = held + events;
+        events_ = events;
         made_ = 0;
     }
+    void events_were_taken() { held_ -= std::exchange(events_, 0); }
 
 private:
     static constexpr std::size_t few = 32;
@@ -74,7 +80,8 @@ private:
     std::uint64_t step_limit_ = most_steps;
     std::size_t work_ = 0;
     std::size_t made_ = 0;  // since the last collection
-    std::size_t held_ = 0;  // after it
+    std::size_t held_ = 0;    // after it
+    std::size_t events_ = 0;  // of these, by what the game has not taken out yet
     std::string_view reason_ = "step budget exhausted";
 };
 

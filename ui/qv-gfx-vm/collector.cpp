@@ -123,8 +123,9 @@ void Vm::collect() {
     }
     scopes.for_each([](Scope& scope) { scope.is_marked = false; });
     names.sweep();
-    for (const auto& [tick, event] : host.events) held += event.bytes();
-    account.collected(held);
+    std::size_t events = 0;
+    for (const auto& [tick, event] : host.events) events += event.bytes();
+    account.collected(held, events);
 }
 
 void Vm::release_object(ObjId id) {

@@ -11,6 +11,7 @@ public:
     enum Kind { only_looks, runs_scripts };
 
     explicit HostCall(Vm& vm, Kind kind = only_looks) : vm_(vm) {
+        if (vm_.host.events.empty()) vm_.account.events_were_taken();
         vm_.account.begin_call();
         if (kind == runs_scripts) vm_.account.reset_steps();
     }

@@ -117,7 +117,7 @@ void Vm::rewind(ClipId id, const Timeline& timeline, std::uint32_t target) {
     States states;
     for (std::uint32_t frame = 0; frame < target; ++frame) {
         const std::vector<Op>& ops = timeline.frames[frame];
-        if (!account.spend((ops.size() + 1) * Account::element)) return;
+        if (!account.spend(ops.size() * sizeof(State) + Account::element)) return;
         for (const Op& op : ops) {
             if (const auto* place = std::get_if<PlaceOp>(&op)) replay(states, place->place);
             if (const auto* remove = std::get_if<RemoveOp>(&op)) states.erase(remove->depth);

@@ -90,7 +90,7 @@ TEST(Race, OnlyAForwardCrossingThroughTheGateEndsALap) {
     const auto pass = [&](const V3& offset) {
         for (const V3& position : {behind, ahead}) runner.race.update(runner.track, position + offset);
     };
-    runner.race.armed = true;
+    runner.race.way = 0.6f * runner.track.length();  // a lap that has passed its middle
     pass({20, 0, 0});  // beside the road
     EXPECT_FALSE(runner.race.crossed);
     runner.race.update(runner.track, behind);
