@@ -126,7 +126,9 @@ struct PadDrive {
 // The latest level of every control of every pad.
 class PadTracker {
 public:
+    // A button that is let go before anybody has looked counts as held until end_of_look().
     void push(const RawEvent& event);
+    void end_of_look();
     void disconnect(std::uint32_t pad);
 
     float action(std::uint32_t pad, const Profile& profile, Action action) const;  // 0 to 1
@@ -138,6 +140,8 @@ private:
     float level(std::uint32_t pad, const Source& source) const;
 
     std::map<std::pair<std::uint32_t, RawKey>, float> levels_;
+    std::set<std::pair<std::uint32_t, RawKey>> new_;  // pressed since the last look
+    std::vector<RawEvent> taps_;                      // their releases
 };
 
 // Turns held menu actions into single key presses.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -207,10 +208,23 @@ std::string PadInfo::key() const {
 }
 
 void PadTracker::push(const RawEvent& event) {
-    levels_[{event.pad, event.key}] = event.value;
+    const std::pair control{event.pad, event.key};
+    std::erase_if(taps_, [&](const RawEvent& tap) { return tap.pad == event.pad && tap.key == event.key; });
+    if (event.key.kind != RawKey::Kind::Axis) {
+        if (event.value == 0 && new_.contains(control)) return taps_.push_back(event);
+        if (event.value > 0) new_.insert(control);
+    }
+    levels_[control] = event.value;
+}
+
+void PadTracker::end_of_look() {
+    new_.clear();
+    for (const RawEvent& tap : std::exchange(taps_, {})) push(tap);
 }
 
 void PadTracker::disconnect(std::uint32_t pad) {
+    std::erase_if(taps_, [pad](const RawEvent& tap) { return tap.pad == pad; });
+    std::erase_if(new_, [pad](const auto& control) { return control.first == pad; });
     std::erase_if(levels_, [pad](const auto& entry) { return entry.first.first == pad; });
 }
 
