@@ -44,6 +44,7 @@ void InputRouting::pump(MenuInput* menu) {
             if (!was_capturing) {
                 for (const auto key : keys) menu->key(key);
             }
+            router_.end_of_look();  // a race looks once more, when it polls
         }
     }
     menu_was_open_ = menu != nullptr;
