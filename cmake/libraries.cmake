@@ -36,14 +36,11 @@ function(qv_refuse_unlisted_headers name sources uses)
   set(allowed ${folder})
   foreach(used IN LISTS uses)
     get_target_property(their_folder ${used} QV_FOLDER)
-    if(their_folder STREQUAL folder)  # two libraries in one folder share their headers
-      get_target_property(their_folder ${used} QV_ALLOWED_FOLDERS)
-    endif()
     if(their_folder)
       list(APPEND allowed ${their_folder})
     endif()
   endforeach()
-  set_target_properties(${name} PROPERTIES QV_FOLDER ${folder} QV_ALLOWED_FOLDERS "${allowed}")
+  set_target_properties(${name} PROPERTIES QV_FOLDER ${folder})
 
   list(TRANSFORM QV_ROOMS REPLACE "^.*/" "" OUTPUT_VARIABLE rooms)
   add_custom_command(

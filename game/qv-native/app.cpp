@@ -126,7 +126,7 @@ std::expected<std::unique_ptr<Game>, std::string> App::load_race() const {
     auto race = load_game(request_.args, request_.args.race_in_window(), *renderer_);
     if (!race) return race;
     const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    print_and_log(fmt::format("level loaded in {:.1f} s: {}", took.count(), debug((*race)->load_stats())));
+    print_and_log(fmt::format("level loaded in {:.1f} s: {}", took.count(), debug((*race)->race.load_stats())));
     return race;
 }
 

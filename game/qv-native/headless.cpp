@@ -12,9 +12,9 @@
 
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
-#include "qv-native/audio.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-native/gpu_choice.hpp"
+#include "qv-race-sound/race_sound.hpp"
 #include "qv-sandbox/replay.hpp"
 #include "qv-sandbox/session.hpp"
 #include "qv-system/system.hpp"
@@ -42,10 +42,10 @@ qv_sandbox::Options race_options(const Args& args) {
 std::expected<void, std::string> audio_test(const Args& args, const qv_display::Pref&) {
     auto folder = game_folder(args);
     if (!folder) return Failure(folder.error());
-    audio::Request request{.game_folder = std::move(*folder), .limiter = args.audio_limiter};
+    qv_race_sound::Request request{.game_folder = std::move(*folder), .limiter = args.audio_limiter};
     request.level = args.level.value_or(request.level);
     request.track = args.music_track.value_or(request.track);
-    return audio::self_test(std::move(request), *args.audio_test);
+    return qv_race_sound::self_test(std::move(request), *args.audio_test);
 }
 
 std::expected<void, std::string> write_text(const fs::path& path, const std::string& text) {

@@ -28,7 +28,7 @@ void Host::update(std::uint32_t ticks) {
         .steer = player.steer, .throttle = player.throttle, .brake = player.brake, .handbrake = player.handbrake};
     const qv_sandbox::Buttons buttons{.rewind = player.rewind, .respawn = player.respawn};
 
-    qv_sandbox::Session& session = game_->session();
+    qv_sandbox::Session& session = game_->race.session;
     session.camera_button(player.next_camera);
     for (; ticks > 0; --ticks) {
         game_->tick(extras_.script ? extras_.script->at(session.sim.ticks()) : driving, buttons);
@@ -38,29 +38,30 @@ void Host::update(std::uint32_t ticks) {
 
 void Host::tell_input(const Controls& controls) {
     const auto now = std::chrono::steady_clock::now();
-    const std::optional<qv_sandbox::TickReport>& tick = game_->session().last_tick();
+    const std::optional<qv_sandbox::TickReport>& tick = game_->race.session.last_tick();
     if (!tick || now - told_input_at_ < std::chrono::seconds(1)) return;
     told_input_at_ = now;
     std::puts(input_line(input_.pads(), controls, tick->car.mph, heading_degrees(tick->orientation)).c_str());
-    if (const auto hud = game_->session().sim.hud()) std::puts(hud->line().c_str());
+    if (const auto hud = game_->race.session.sim.hud()) std::puts(hud->line().c_str());
     std::fflush(stdout);
 }
 
 void Host::render(float alpha) {
-    const auto presented = renderer_.render_with(
-        [&](const qv_gpu::Device&, const qv_gpu::TextureView& view) { game_->draw(view, alpha); });
+    const auto presented = renderer_.render_with([&](const qv_gpu::Device&, const qv_gpu::TextureView& view) {
+        game_->race.draw(view, game_->race.frame(alpha));
+    });
     presented_ = presented.value_or(false);
     if (!presented) errors_.push_back({presented.error()});
 }
 
 void Host::key(qv_window::Key key, bool pressed) {
-    if (pressed && key == qv_window::Key::KeyP) game_->start_powerplay();
+    if (pressed && key == qv_window::Key::KeyP && game_->race.powerplays) game_->race.powerplays->trigger();
     input_.key(key, pressed, nullptr);
 }
 
 void Host::resize(std::uint32_t width, std::uint32_t height) {
     renderer_.resize(width, height);
-    game_->resize(renderer_.width(), renderer_.height());
+    game_->race.resize(renderer_.width(), renderer_.height());
 }
 
 std::vector<qv_gpu::Error> Host::take_errors() {

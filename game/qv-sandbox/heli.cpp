@@ -6,6 +6,7 @@
 #include <string>
 
 #include "qv-base/numbers.hpp"
+#include "qv-sandbox/sim.hpp"
 
 namespace qv_sandbox::heli {
 
@@ -82,6 +83,37 @@ Run::Run(bool revenge, const Setup& mode, const Setup& helicopter, const PlaceTa
       target_offset_((cfg_.min_target_distance + cfg_.max_target_distance) / 2),
       since_respot_(std::numeric_limits<float>::max()),
       since_shot_(std::numeric_limits<float>::max()) {}
+
+// ---- In the race
+
+void Run::tick(Sim& race) {
+    update({.race_distance = race.player_score(),
+            .position = race.car.origin(race.level.world),
+            .velocity = race.level.world.body(race.car.body()).linear_velocity,
+            .mph = race.car_status().mph,
+            .dt = qv_physics::World::dt});
+    if (player_out()) race.take_out(0);
+    if (respawn_request_) race.respawn();
+}
+
+// After a hit that was the respawn.
+void Run::player_freed(Sim&) {
+    if (hit_state_ != Hit) return;
+    hit_state_ = Recovering;
+    since_hit_ = 0;
+}
+
+std::vector<qv_math::M4> Run::vehicles(const Sim& race) const {
+    const auto helicopter = pose(*race.track);
+    return helicopter ? std::vector{*helicopter} : std::vector<qv_math::M4>();
+}
+
+EventHud Run::hud(const Sim&) const {
+    if (session_.revenge) return {.target_time = table_[1]};
+    return {.score = session_.score};
+}
+
+// ---- The rules
 
 void Run::update(const TickInput& player) {
     respawn_request_ = false;

@@ -10,11 +10,10 @@
 #include "qv-math/matrix.hpp"
 #include "qv-math/random.hpp"
 #include "qv-modes/heli.hpp"
-#include "qv-sandbox/options.hpp"
-#include "qv-sandbox/race.hpp"
+#include "qv-sandbox/event_rules.hpp"
 
-// Races against a helicopter. It flies ahead of the player and fires waves of missiles at where his car will be. He
-// scores with waves that he gets through clean and fast; in an air revenge he can also shoot back.
+// Races against a helicopter. It flies ahead of the player and fires waves of missiles at where the player's car will
+// be. Waves that it gets through clean and fast give points; in an air revenge the player can also shoot back.
 namespace qv_sandbox::heli {
 
 // A difficulty curve of the helicopter; 0 everywhere when the setup has none. How far its samples reach stands beside
@@ -75,10 +74,17 @@ struct TickInput {
     float dt;  // s
 };
 
-class Run {
+class Run final : public EventRules {
 public:
     Run(bool revenge, const qv_modes::setup::Setup& mode, const qv_modes::setup::Setup& helicopter,
         const PlaceTable& table);
+
+    void tick(Sim& race) override;
+    void player_freed(Sim& race) override;
+    Placing placing(const Sim&) const override { return Placing::in_table(place()); }
+    std::optional<qv_career::career::Outcome> outcome(const Sim&) const override { return outcome(); }
+    std::vector<qv_math::M4> vehicles(const Sim& race) const override;
+    EventHud hud(const Sim& race) const override;
 
     void update(const TickInput& player);
 

@@ -139,6 +139,7 @@ void PowerplayLayer::take_road(const Sim& sim) {
 void PowerplayLayer::step(Sim& sim, const std::vector<Racer>& racers) {
     qv_physics::World& world = sim.level.world;
     output_ = powerplays_.step(world, racers, pp_race::bodies(sim));
+    cues.clear();
     if (qv_system::environment("QV_PP_LOG")) log_starts();
     for (const qv_powerplay::Event& event : output_.events) {
         if (const auto cue = powerplay::audio_cue(library(), event)) cues.push_back(*cue);

@@ -66,7 +66,7 @@ public:
     const qv_powerplay::Output& output() const { return output_; }
     const std::set<std::string, std::less<>>& moved() const { return moved_; }
 
-    std::vector<AudioCue> cues;  // whoever plays them empties the list
+    std::vector<AudioCue> cues;  // sounds that began in the last tick
 
 private:
     PowerplayLayer(std::shared_ptr<const qv_powerplay::Library> library, std::size_t current);

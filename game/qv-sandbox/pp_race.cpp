@@ -193,10 +193,7 @@ void PowerplayDrivers::fill(const Sim& sim, std::vector<Racer>& racers, std::siz
 }
 
 void PowerplayDrivers::finish(Sim& sim, Powerplays& powerplays, const Output& output) {
-    if (auto& ai = powerplays.decider.ai; ai && sim.ai) {
-        sim.ai->shared.random = ai->random;
-        ai->events.clear();  // nobody tunes them here
-    }
+    if (const auto& ai = powerplays.decider.ai; ai && sim.ai) sim.ai->shared.random = ai->random;
     pay(0, output.player_cost);
     for (const auto& [car, cost] : powerplays.decider.charges) pay(car, cost);
     for (const qv_powerplay::Started& started : output.started) {

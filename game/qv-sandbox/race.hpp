@@ -64,6 +64,15 @@ private:
     std::vector<TrackPoint> route_;
 };
 
+// What a game mode tells the driver beside the race itself. Each has its own part of it.
+struct EventHud {
+    std::optional<float> countdown;    // s, to the next elimination or to the end of a survival
+    std::optional<float> score;        // points
+    std::uint32_t overtakes = 0;       // of a survival's trucks, so far
+    std::int32_t last_award = 0;       // points, for the last of them
+    std::optional<float> target_time;  // s, to beat
+};
+
 // What a driver is told of the race.
 struct Hud {
     std::optional<std::uint32_t> countdown;   // 3, 2, 1
@@ -73,6 +82,7 @@ struct Hud {
     std::uint32_t place = 1, racers = 1;
     bool go = false;
     bool finished = false;
+    EventHud event = {};
 
     // "lap 2/3 0:41.517 | pos 3/8 | race 1:32.900 | best 0:50.733"
     std::string line() const;

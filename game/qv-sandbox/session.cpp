@@ -59,7 +59,7 @@ void Session::move_cars(const TickReport& report) {
         poses_[0].push(player);
     }
     for (std::size_t i = 1; i < poses_.size(); ++i) {
-        constexpr float longest_way = 2;  // m in a tick; who came further was put there
+        constexpr float longest_way = 2;  // m in a tick; a car that came further was put there
         const Transform before = poses_[i].sample_span(1, 1), now = pose_of(sim, sim.ai->cars[i - 1].car);
         if (length(now.p - before.p) > longest_way) {
             poses_[i].teleport(now);

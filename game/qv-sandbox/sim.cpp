@@ -4,21 +4,15 @@
 #include <utility>
 
 #include "qv-base/numbers.hpp"
-#include "qv-base/text.hpp"
 #include "qv-driving/orientation.hpp"
-#include "qv-modes/timetrial.hpp"
 #include "qv-sandbox/rest.hpp"
 #include "qv-system/system.hpp"
 
 namespace qv_sandbox {
 
 using qv_math::V3;
-using qv_modes::setup::Kind;
-using qv_modes::setup::Setup;
 
 namespace {
-
-constexpr std::uint64_t most_elimination_racers = 8;  // the rules know seven intervals
 
 // For trying a place of the track: starts so many metres further on.
 StartPlace moved_ahead(StartPlace place) {
@@ -27,10 +21,6 @@ StartPlace moved_ahead(StartPlace place) {
     });
     place.position += place.forward * metres.value_or(0);
     return place;
-}
-
-std::optional<Setup> read_setup(const Archives& archives, const std::string& path) {
-    return archives::text(archives, path).transform([](const std::string& text) { return Setup::parse(text); });
 }
 
 }  // namespace
@@ -56,14 +46,13 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     }
     std::optional<AiOptions> opponents = options.ai;
     if (opponents) opponents->count = std::min<std::uint64_t>(opponents->count, grid->size() - 1);
-    sim.build_mode(archives, options, opponents);
     if (!options.race_logic && !opponents) return sim;
 
     auto track = Track::load(archives, options.level, options.subtrack);
     if (!track) return std::unexpected(track.error());
     sim.track = std::move(*track);
-    const bool ends_by_mode = sim.elimination || sim.survival || sim.heli;
-    const std::uint32_t laps = ends_by_mode ? Options::no_lap_limit : options.laps;
+    sim.rules = EventRules::load(archives, options, opponents);
+    const std::uint32_t laps = !sim.rules || sim.rules->ends_by_laps() ? options.laps : Options::no_lap_limit;
     sim.race =
         Race{.laps = laps, .flying = options.flying_start, .wait = options.flying_start ? Race::flying_start_ticks : 0};
     if (opponents) {
@@ -79,33 +68,6 @@ Sim::Sim(qv_driving::Level built_level, qv_driving::CarSpec spec, const StartPla
     : level(std::move(built_level)),
       car(qv_driving::Car::spawn(level.world, std::move(spec), place.position, place.orientation)),
       start(place) {}
-
-// The rules of an event. Without one of their files the race goes without them.
-void Sim::build_mode(const Archives& archives, const Options& options, std::optional<AiOptions>& opponents) {
-    time_trial_times_ = options.time_trial_times;
-    if (!options.mode) return;
-    const auto setup = read_setup(archives, qv_modes::setup::file_of(*options.mode));
-    if (!setup) return;
-
-    if (opponents) {
-        const std::uint64_t racers = std::min(opponents->count + 1, most_elimination_racers);
-        elimination = qv_modes::session::Session::create(*setup, racers);
-        if (elimination) opponents->count = racers - 1;
-    }
-    if (options.survival_places) {
-        if (auto trucks = read_setup(archives, "gamelogic/nemesis/trucktemplate.params")) {
-            survival.emplace(*setup, std::move(*trucks), *options.survival_places,
-                             archives::text(archives, "vehicles/crashstate/generic.params"));
-        }
-    }
-    const auto kind = qv_modes::setup::kind_of_season_mode(*options.mode);
-    if (options.heli_table && (kind == Kind::AirRevenge || kind == Kind::AirStrike)) {
-        const auto name = setup->get("Nemesis", "Selection0");
-        const auto helicopter =
-            name ? read_setup(archives, "gamelogic/nemesis/" + qv_base::ascii_lower(*name)) : std::nullopt;
-        if (helicopter) heli.emplace(kind == Kind::AirRevenge, *setup, *helicopter, *options.heli_table);
-    }
-}
 
 bool Sim::respawn() {
     if (!race || !track || race->nearest >= track->points().size()) return false;
@@ -140,34 +102,12 @@ float Sim::player_score() const {
     return race && track ? race->score(*track) : 0;
 }
 
-std::vector<qv_math::M4> Sim::truck_poses() const {
-    std::vector<qv_math::M4> poses;
-    if (!track) return poses;
-    if (heli) {
-        if (const auto pose = heli->pose(*track)) poses.push_back(*pose);
-    } else if (survival && survival->rules()) {
-        for (const qv_modes::convoy::Truck& truck : survival->rules()->convoy.trucks) {
-            const auto place = track->at(truck.pos);
-            if (!place) continue;
-            const V3& ahead = place->direction;
-            const V3 across = qv_math::direction_or({ahead.z, 0, -ahead.x}, {1, 0, 0});
-            poses.push_back(qv_math::M4::from_axes(across, cross(ahead, across), ahead, place->position));
-        }
-    }
-    return poses;
+void Sim::take_out(std::uint32_t racer) {
+    (racer == 0 ? player_out_ : ai->cars[racer - 1].eliminated) = true;
 }
 
-Sim::Placing Sim::placing() const {
-    constexpr std::uint32_t event_racers = 8;
-    const auto among = [](std::size_t place, std::size_t racers) {  // place 0 is the leader's
-        return Placing{static_cast<std::uint32_t>(place) + 1, static_cast<std::uint32_t>(racers)};
-    };
-    if (survival) return among(survival->place(), event_racers);
-    if (heli) return among(heli->place(), event_racers);
-    if (time_trial_times_)
-        return among(qv_modes::timetrial::place(race->race_time(), *time_trial_times_), event_racers);
-    const std::vector<std::uint32_t> order = elimination ? elimination->order() : finishing_order();
-    return among(static_cast<std::size_t>(std::ranges::find(order, 0u) - order.begin()), order.size());
+std::vector<qv_math::M4> Sim::truck_poses() const {
+    return rules ? rules->vehicles(*this) : std::vector<qv_math::M4>();
 }
 
 std::vector<std::uint32_t> Sim::finishing_order() const {
@@ -181,19 +121,19 @@ std::vector<std::uint32_t> Sim::finishing_order() const {
 std::optional<Hud> Sim::hud() const {
     if (!race || !track) return {};
     const auto [place, racers] = placing();
-    return race->hud(racers - 1, place);
+    Hud hud = race->hud(racers - 1, place);
+    if (rules) hud.event = rules->hud(*this);
+    return hud;
+}
+
+Placing Sim::placing() const {
+    return rules ? rules->placing(*this) : Placing::in_order(finishing_order());
 }
 
 std::optional<qv_career::career::Outcome> Sim::outcome() const {
-    if (elimination) return elimination->finished(0) ? std::optional(elimination->outcome()) : std::nullopt;
-    if (survival) return survival->outcome();
-    if (heli) return heli->outcome();
+    if (rules) return rules->outcome(*this);
     if (!finish_tick_) return {};
-    const float time = race->race_time();
-    return qv_career::career::Outcome{
-        .order = time_trial_times_ ? qv_modes::timetrial::order(time, *time_trial_times_) : finishing_order(),
-        .time = time,
-        .score = -1};
+    return qv_career::career::Outcome{.order = finishing_order(), .time = race->race_time(), .score = -1};
 }
 
 }  // namespace qv_sandbox

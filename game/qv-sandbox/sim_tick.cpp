@@ -1,17 +1,14 @@
 // One tick of a race.
 
-#include <iterator>
-#include <ranges>
 #include <utility>
 
 #include "qv-sandbox/sim.hpp"
 
 namespace qv_sandbox {
 
-constexpr float tick_time = qv_physics::World::dt;
-
 TickReport Sim::tick_with(const CarControls& controls, const Buttons& buttons) {
     rewinding_ = false;
+    sounds.clear();
     press(buttons);
     unstick();
     const CarControls chosen = choose_controls(controls);
@@ -29,14 +26,17 @@ TickReport Sim::tick_with(const CarControls& controls, const Buttons& buttons) {
 void Sim::press(const Buttons& buttons) {
     const Buttons before = std::exchange(buttons_, buttons);
     if (is_blocked()) return;
-    if (buttons.respawn && !before.respawn) respawn();
+    if (buttons.respawn && !before.respawn && respawn() && rules) rules->player_freed(*this);
     if (buttons.rewind && !before.rewind) rewind_.request();
 }
 
 // The autopilot may ask to be put back on the road.
 void Sim::unstick() {
     if (!ai || player_out_ || is_blocked()) return;
-    if (const auto order = ai->player_unstick(level.world, car)) put_car(order->position, order->orientation);
+    const auto order = ai->player_unstick(level.world, car);
+    if (!order) return;
+    put_car(order->position, order->orientation);
+    if (rules) rules->player_freed(*this);
 }
 
 // Whether the player cannot drive now: he is led back, or the race does not run.
@@ -62,7 +62,7 @@ CarControls Sim::choose_controls(const CarControls& given) {
 // The world, the cars in it, and the past of the player's car.
 void Sim::advance_world(const CarControls& controls) {
     qv_physics::World& world = level.world;
-    if (survival) survival->attach(car, world);
+    if (rules) rules->before_step(*this);
 
     const bool was_playing = rewind_.is_playing();
     const auto past = rewind_.next();
@@ -72,9 +72,8 @@ void Sim::advance_world(const CarControls& controls) {
         rewind::restore(world, car, *past);  // the world has moved it on
         car_status_ = past->status;
     } else {
-        qv_vehicle::CrashRandom* crash = survival ? survival->crash_random() : nullptr;
-        car_status_ = crash ? car.update_with_crash(world, controls, level.materials, *crash)
-                            : car.update(world, controls, level.materials);
+        car_status_ = crash_random ? car.update_with_crash(world, controls, level.materials, *crash_random)
+                                   : car.update(world, controls, level.materials);
         rewind_.record(world, car, car_status_);
     }
 
@@ -90,6 +89,7 @@ void Sim::advance_world(const CarControls& controls) {
     if (!rewind_.is_playing()) {
         rewind_cooldown_ = cooldown;
         if (race) race->side.reset();  // it may have been led back over the line
+        if (rules) rules->player_freed(*this);
     }
 }
 
@@ -97,53 +97,7 @@ void Sim::advance_race() {
     if (rewinding_) return;
     race->update(*track, car.origin(level.world));
     if (race->phase == Race::Phase::Finished && !finish_tick_) finish_tick_ = ticks_;
-    if (race->phase != Race::Phase::Running) return;
-    if (elimination && ai) run_elimination();
-    if (survival) run_survival();
-    if (heli) run_heli();
-}
-
-void Sim::run_elimination() {
-    scores_.assign(1, player_score());
-    for (const AiCar& opponent : ai->cars) scores_.push_back(opponent.race.score(*track));
-    const std::size_t already_out = elimination->eliminated().size();
-    elimination->update(tick_time, scores_);
-
-    constexpr std::string_view cues[] = {"Menu/Elimination/counter",       "Menu/Elimination/danger",
-                                         "Menu/Elimination/eliminated",    "Menu/Elimination/warning_beep1",
-                                         "Menu/Elimination/warning_beep2", "Menu/Elimination/warning_beep3"};
-    const auto cue = static_cast<std::size_t>(elimination->cue(0));
-    if (cue < std::size(cues)) sounds.push_back(cues[cue]);
-
-    for (const std::uint32_t racer : elimination->eliminated() | std::views::drop(already_out)) {
-        (racer == 0 ? player_out_ : ai->cars[racer - 1].eliminated) = true;
-    }
-}
-
-void Sim::run_survival() {
-    survival->update({.loop_length = track->length(),
-                      .race_distance = player_score(),
-                      .mph = car_status_.mph,
-                      .height = car.origin(level.world).y,
-                      .dt = tick_time,
-                      .crashing = car.sim().crashing()});
-    if (survival->finished()) player_out_ = true;
-    if (!survival->respot_request()) return;
-    if (const auto& respot = survival->respot()) {
-        respot_on_route(respot->distance, respot->speed);
-    } else {
-        respawn();
-    }
-}
-
-void Sim::run_heli() {
-    heli->update({.race_distance = player_score(),
-                  .position = car.origin(level.world),
-                  .velocity = level.world.body(car.body()).linear_velocity,
-                  .mph = car_status_.mph,
-                  .dt = tick_time});
-    if (heli->player_out()) player_out_ = true;
-    if (heli->respawn_request()) respawn();
+    if (rules && race->phase == Race::Phase::Running) rules->tick(*this);
 }
 
 }  // namespace qv_sandbox

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qv-driving/crash_params.hpp"
+#include "qv-sandbox/sim.hpp"
 
 namespace qv_sandbox::survival {
 
@@ -20,12 +21,62 @@ Run::Run(Setup mode, Setup trucks, const PlaceTable& places, const std::optional
     if (crash) crash_ = std::make_shared<const qv_vehicle::CrashConfig>(qv_vehicle::CrashConfig::load(*crash).config);
 }
 
-void Run::attach(qv_driving::Car& car, qv_physics::World& world) {
-    if (!crash_ || crash_random_) return;
+// ---- In the race
+
+void Run::before_step(Sim& race) {
+    if (!race.crash_random && attach(race.car, race.level.world)) race.crash_random.emplace();
+}
+
+bool Run::attach(qv_driving::Car& car, qv_physics::World& world) const {
+    if (!crash_) return false;
     car.enable_crash(crash_);
     car.enable_contacts(world);
-    crash_random_.emplace();
+    return true;
 }
+
+void Run::tick(Sim& race) {
+    update({.loop_length = race.track->length(),
+            .race_distance = race.player_score(),
+            .mph = race.car_status().mph,
+            .height = race.car.origin(race.level.world).y,
+            .dt = qv_physics::World::dt,
+            .crashing = race.car.sim().crashing()});
+    if (finished()) race.take_out(0);
+    if (!respot_request_) return;
+    if (respot_) {
+        race.respot_on_route(respot_->distance, respot_->speed);
+    } else {
+        race.respawn();
+    }
+}
+
+// A car that is whole again is not taken away any more.
+void Run::player_freed(Sim& race) {
+    if (!race.car.sim().crashing()) wreck_ = {.times = wreck_.times};
+}
+
+std::vector<qv_math::M4> Run::vehicles(const Sim& race) const {
+    std::vector<qv_math::M4> poses;
+    if (!rules_) return poses;
+    for (const qv_modes::convoy::Truck& truck : rules_->convoy.trucks) {
+        const auto place = race.track->at(truck.pos);
+        if (!place) continue;
+        const V3& ahead = place->direction;
+        const V3 across = qv_math::direction_or({ahead.z, 0, -ahead.x}, {1, 0, 0});
+        poses.push_back(qv_math::M4::from_axes(across, cross(ahead, across), ahead, place->position));
+    }
+    return poses;
+}
+
+EventHud Run::hud(const Sim&) const {
+    if (!rules_) return {};
+    return {.countdown = rules_->countdown.left,
+            .score = rules_->score,
+            .overtakes = static_cast<std::uint32_t>(rules_->overtakes_total),
+            .last_award = rules_->last_award};
+}
+
+// ---- The rules
 
 void Run::update(const TickInput& player) {
     respot_request_ = false;

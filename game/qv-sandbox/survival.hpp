@@ -8,7 +8,7 @@
 #include "qv-driving/car.hpp"
 #include "qv-modes/run.hpp"
 #include "qv-modes/wreck.hpp"
-#include "qv-sandbox/options.hpp"
+#include "qv-sandbox/event_rules.hpp"
 
 // A survival race: the player overtakes a convoy of trucks, and after a wreck starts again behind the next one.
 namespace qv_sandbox::survival {
@@ -29,15 +29,22 @@ struct Respot {
     float speed;     // m/s
 };
 
-class Run {
+class Run final : public EventRules {
 public:
     // Without a crash text that can be read, no hit wrecks the car.
     Run(qv_modes::setup::Setup mode, qv_modes::setup::Setup trucks, const PlaceTable& places,
         const std::optional<std::string>& crash_text);
 
-    // Lets the player's car crash. To be called in every tick; only the first call does anything.
-    void attach(qv_driving::Car& car, qv_physics::World& world);
-    qv_vehicle::CrashRandom* crash_random() { return crash_random_ ? &*crash_random_ : nullptr; }  // null: not attached
+    void before_step(Sim& race) override;
+    void tick(Sim& race) override;
+    void player_freed(Sim& race) override;
+    Placing placing(const Sim&) const override { return Placing::in_table(place()); }
+    std::optional<qv_career::career::Outcome> outcome(const Sim&) const override { return outcome(); }
+    std::vector<qv_math::M4> vehicles(const Sim& race) const override;
+    EventHud hud(const Sim& race) const override;
+
+    // Lets hits wreck the car, to be called once. False when the game does not say how cars crash.
+    bool attach(qv_driving::Car& car, qv_physics::World& world) const;
 
     void update(const TickInput& player);
 
@@ -59,7 +66,6 @@ private:
     qv_modes::setup::Setup mode_, trucks_;
     PlaceTable places_;
     std::shared_ptr<const qv_vehicle::CrashConfig> crash_;
-    std::optional<qv_vehicle::CrashRandom> crash_random_;
     std::optional<qv_modes::run::Survival> rules_;
     qv_modes::wreck::Wreck wreck_;
     std::optional<Respot> respot_;

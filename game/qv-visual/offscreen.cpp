@@ -9,8 +9,7 @@
 #include <utility>
 
 #include "qv-base/png.hpp"
-#include "qv-sandbox/fx.hpp"
-#include "qv-visual/letterbox.hpp"
+#include "qv-visual/race_on_screen.hpp"
 #include "qv-world/switches.hpp"
 
 namespace qv_visual {
@@ -29,51 +28,44 @@ public:
          const qv_sandbox::Options& race, qv_sandbox::Session session, const qv_sandbox::Script& script,
          const Request& request)
         : device_(device),
-          session_(std::move(session)),
-          visual_(device, {format, request.width, request.height, caps}, archives, race,
-                  session_.frame(1).placement.cars.size()),
-          effects_(qv_sandbox::RaceEffects::load(archives, visual_.rig())),
-          letterbox_(device, format),
+          race_(device, {format, request.width, request.height, caps}, archives, race, std::move(session)),
           target_(device.create_texture({.label = "offscreen",
                                          .format = format,
                                          .usage = qv_gpu::TextureUsage::RenderTarget | qv_gpu::TextureUsage::CopySource,
                                          .width = request.width,
                                          .height = request.height})),
           script_(script),
-          request_(request) {}
+          request_(request) {
+        race_.view = request.view;
+    }
 
     // The level's power plays, when the request or the race asks for them.
     std::expected<void, std::string> load_powerplays(const qv_sandbox::Archives& archives,
                                                      const qv_sandbox::Options& race) {
         if (!request_.powerplay && !race.rest) return {};
         const PowerplayRequest wanted = request_.powerplay.value_or(PowerplayRequest{});
-        auto layer = qv_sandbox::PowerplayLayer::load(archives, race, wanted.name);
-        if (!layer) return std::unexpected(layer.error());
-        if (wanted.race) {
-            constexpr std::size_t difficulty = 0;
-            if (auto done = layer->enable_race(archives, difficulty, session_.sim); !done) return done;
-        }
-        powerplays_ = std::move(*layer);
-        powerplay_models_ = &visual_.show_powerplays(archives, race, *powerplays_, session_.sim.rest);
-        const std::size_t missing = powerplay_models_->missing().size();
-        if (missing > 0) fmt::print(stderr, "{} models of the power play are missing\n", missing);
-        return {};
+        const auto start = wanted.race ? PowerplayStart::ByCars : PowerplayStart::ByNobody;
+        if (auto done = race_.load_powerplays(archives, race, wanted.name, start); !done || !wanted.race) return done;
+        constexpr std::size_t difficulty = 0;
+        return race_.powerplays->enable_race(archives, difficulty, race_.session.sim);
     }
 
     void update(std::uint32_t ticks) override {
         for (; ticks > 0; --ticks) {
-            const qv_sandbox::TickReport& report = session_.tick(script_.at(session_.sim.ticks()));
-            effects_.tick(session_.sim, report);
-            if (powerplays_) tick_powerplays();
+            const std::uint64_t tick = race_.session.sim.ticks();
+            const auto& powerplay = request_.powerplay;
+            if (powerplay && !powerplay->race && powerplay->start == tick + 1) race_.powerplays->trigger();
+            race_.tick(script_.at(tick), {});
         }
     }
 
     void render(float alpha) override {
         ++frame_;
+        const qv_sandbox::FrameView frame = race_.frame(alpha);
         if (measures) {
-            draw(session_.frame(alpha));
+            race_.draw_picture(target_.view(), frame);
         } else if (offscreen::is_shot(request_, frame_)) {
-            take_shot(alpha);
+            take_shot(frame);
         }
     }
 
@@ -82,46 +74,25 @@ public:
 
     std::expected<offscreen::Result, std::string> result() {
         if (error_) return std::unexpected(*error_);
-        return offscreen::Result{std::move(shots_), visual_.stats()};
+        return offscreen::Result{std::move(shots_), race_.load_stats()};
     }
 
     const bool measures = qv_world::switches::is_set("QV_BENCH");
 
 private:
-    void tick_powerplays() {
-        if (powerplays_->drivers()) {
-            powerplays_->tick(session_.sim);
-        } else {
-            if (request_.powerplay && session_.sim.ticks() == request_.powerplay->start) powerplays_->trigger();
-            powerplays_->tick_alone(session_.sim);
-        }
-        powerplay_models_->update(*powerplays_);
-        effects_.tick_powerplays(*powerplays_);
-    }
-
-    void draw(const qv_sandbox::FrameView& frame) {
-        visual_.render(target_.view(), frame, effects_.sprites(frame.camera.position), request_.view);
-    }
-
-    void take_shot(float alpha) {
-        qv_sandbox::FrameView frame = session_.frame(alpha);
+    void take_shot(qv_sandbox::FrameView frame) {
         if (request_.powerplay && request_.powerplay->camera) {
             const auto [yaw, distance, height] = *request_.powerplay->camera;
-            frame.camera = powerplays_->camera(frame.camera, yaw, distance, height);
+            frame.camera = race_.powerplays->camera(frame.camera, yaw, distance, height);
         }
-        draw(frame);
-        if (session_.intro()) {
-            qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
-            letterbox_.draw(encoder, target_.view(), request_.width, request_.height, session_.intro()->letterbox());
-            device_.submit(std::move(encoder));
-        }
+        race_.draw(target_.view(), frame);
         auto pixels = device_.read_rgba8(target_);
         if (!pixels) {
             error_ = pixels.error().text;
             return;
         }
         shots_.push_back({.png = qv_base::encode_png(request_.width, request_.height, *pixels),
-                          .tick = session_.sim.ticks(),
+                          .tick = race_.session.sim.ticks(),
                           .frame = frame_,
                           .lit = offscreen::lit_share(*pixels),
                           .mean_change = offscreen::mean_change(previous_, *pixels)});
@@ -129,12 +100,7 @@ private:
     }
 
     const qv_gpu::Device& device_;
-    qv_sandbox::Session session_;
-    Visual visual_;
-    qv_sandbox::RaceEffects effects_;
-    std::optional<qv_sandbox::PowerplayLayer> powerplays_;
-    PowerplayModels* powerplay_models_ = nullptr;  // with `powerplays_`; the visual's
-    Letterbox letterbox_;
+    RaceOnScreen race_;
     qv_gpu::Texture target_;
     const qv_sandbox::Script& script_;
     Request request_;

@@ -7,8 +7,8 @@
 #include <utility>
 
 #include "qv-base/numbers.hpp"
-#include "qv-sandbox/scene_camera.hpp"
 #include "qv-system/system.hpp"
+#include "qv-world/scene_camera.hpp"
 #include "qv-world/switches.hpp"
 
 namespace qv_visual {
@@ -104,7 +104,7 @@ void Visual::render(const qv_gpu::TextureView& output, const qv_sandbox::FrameVi
     orbit(pose, car);
     look_around(pose);
     Frame frame = {.placement = view_of_race.placement,
-                   .camera = qv_sandbox::chase::scene_camera(pose, targets_.width, targets_.height),
+                   .camera = qv_world::scene_camera(pose, targets_.width, targets_.height),
                    .is_finished = view == 0 && light_};
     frame.levels = level_->levels(frame.camera);
     lap("levels");
@@ -181,7 +181,8 @@ std::vector<SceneView> Visual::place(const Frame& frame, const Camera& camera, V
 void Visual::place_sky(const Frame& frame, std::vector<SceneView>& drawn) {
     if (!sky_) return;
     const V3 place = frame.camera.position + V3{0, rig_->sky_height, 0};
-    sky_->set_camera_for(frame.camera, M4::turn_about_y(rig_->sky_rotation * radians_per_degree) * M4::translation(place),
+    sky_->set_camera_for(frame.camera,
+                         M4::turn_about_y(rig_->sky_rotation * radians_per_degree) * M4::translation(place),
                          ViewSlot::Main);
     drawn.push_back({&*sky_, &frame.camera});
 }

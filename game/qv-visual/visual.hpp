@@ -71,7 +71,7 @@ public:
     // For an output of another size. A window without an area changes nothing.
     void resize(std::uint32_t width, std::uint32_t height);
 
-    // Also draws the race's power plays from now on. Whoever runs them calls update after each of their ticks.
+    // Also draws the race's power plays from now on. Call `update` after each of their ticks.
     PowerplayModels& show_powerplays(const qv_sandbox::Archives& archives, const qv_sandbox::Options& options,
                                      const qv_sandbox::PowerplayLayer& layer,
                                      const std::optional<qv_powerplay::Rest>& rest);

@@ -17,6 +17,14 @@
 //
 //     /RaceSetup/Logic/Laps:
 //     	'Number of Laps' = 3;
+//
+// The modes, and where their rules are played:
+//
+//     mode                      rules              part of the race, in qv-sandbox
+//     elimination               session::Session   Elimination
+//     time trial                timetrial          TimeTrial
+//     survival                  run::Survival      survival::Run
+//     air strike, air revenge   heli::Session      heli::Run
 namespace qv_modes::setup {
 
 enum class Kind : std::uint8_t { Race, Elimination, TimeTrial, Survival, AirStrike, AirRevenge, Other };

@@ -174,6 +174,7 @@ void AiLogic::took(std::uint64_t driver) {
 }
 
 void AiLogic::cool_down(float dt) {
+    events.clear();
     for (float& pause : pauses_) {
         if (pause > 0) pause -= dt;
     }

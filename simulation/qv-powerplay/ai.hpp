@@ -112,10 +112,10 @@ public:
     std::optional<std::size_t> wanted(std::uint64_t driver) const;
     void took(std::uint64_t driver);
 
-    void cool_down(float dt);  // once per tick
+    void cool_down(float dt);  // begins a tick
 
     qv_math::Random random;
-    std::vector<AiEvent> events;  // whoever reads them empties the list
+    std::vector<AiEvent> events;  // of the last tick
     bool explain = false;         // also notes why nothing happens
 
 private:

@@ -5,6 +5,8 @@
 //
 // It takes the race options of the game itself. Unless --script drives, the computer does, against seven others.
 
+#include "qv-race-sound/race_sound.hpp"
+
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -15,7 +17,6 @@
 #include "qv-audio/wav.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
-#include "qv-native/audio.hpp"
 #include "qv-native/command_line.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-sandbox/script.hpp"
@@ -74,10 +75,10 @@ std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
     if (!session) return std::unexpected(session.error());
 
     const std::uint64_t opponents = session->sim.ai ? session->sim.ai->cars.size() : 0;
-    auto request = qv_native::audio::race_request(*folder, files->archives(), options, opponents, nullptr);
+    auto request = qv_race_sound::race_request(*folder, files->archives(), options, opponents, nullptr);
     request.track = args.music_track.value_or(request.track);
     request.limiter = args.audio_limiter;
-    auto [game, feeder, notes] = qv_native::audio::assemble(std::move(request), output);
+    auto [game, feeder, notes] = qv_race_sound::assemble(std::move(request), output);
     game.log_events();
 
     Take take{.notes = std::move(notes)};
@@ -91,14 +92,13 @@ std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
     for (std::uint64_t tick = 0; tick < ticks; ++tick) {
         session->tick(script->at(tick));
         for (const std::string_view sound : session->sim.sounds) game.play_event({}, sound);
-        session->sim.sounds.clear();
         const auto feed = feeder->feed(*session);
         game.update(*feed);
         take.ticks += row(tick, *feed);
         game.mixer()->mixer.render(std::span(take.sound).subspan(2 * frames * tick, 2 * frames));
     }
     const auto& levels = game.mixer()->mixer.levels;
-    std::ranges::move(qv_native::audio::played(game), std::back_inserter(take.notes));
+    std::ranges::move(qv_race_sound::played(game), std::back_inserter(take.notes));
     take.notes.push_back(fmt::format("peak {:.3f}, {} samples cut off", levels.peak, levels.clipped));
     take.events = list(*game.event_log());
     return take;

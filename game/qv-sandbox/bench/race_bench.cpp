@@ -1,6 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include "../tests/demo_race.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 
 namespace qv_sandbox {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <cmath>
 
-#include "demo_race.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 #include "square_loop.hpp"
 
 namespace qv_sandbox {

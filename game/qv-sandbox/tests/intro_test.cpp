@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "game_in_memory.hpp"
+#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "qv-sandbox/chase.hpp"
 #include "writers/params.hpp"

@@ -2,10 +2,10 @@
 
 #include <gmock/gmock.h>
 
-#include "demo_race.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "make-demo-game/content/track.hpp"
 #include "qv-sandbox/rest.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 #include "writers/powerplay_bodies.hpp"
 
 // The demo game's power play: a gas tank falls over behind the barrier, and its blast sweeps over the road.
@@ -73,12 +73,13 @@ TEST(PowerplayLayer, PushesCarsOnTheRoadWhenTheTankBursts) {
 
     layer.trigger();
     layer.trigger();
-    std::vector<std::string_view> sounds;
+    std::vector<AudioCue> cues;
     float fastest = 0;
     std::set<std::string> shown;
     for (int tick = 0; tick < 400; ++tick) {
         sim.tick({});
         layer.tick_alone(sim);
+        cues.insert(cues.end(), layer.cues.begin(), layer.cues.end());
         fastest = std::max(fastest, length(sim.level.world.body(sim.car.body()).linear_velocity));
         shown.clear();
         for (const auto& piece : layer.output().pieces) {
@@ -89,9 +90,9 @@ TEST(PowerplayLayer, PushesCarsOnTheRoadWhenTheTankBursts) {
     EXPECT_LT(fastest, 20);
     EXPECT_GT(length(sim.car.origin(sim.level.world) - before), 1);
     EXPECT_THAT(shown, ElementsAre("fallen_tank"));
-    ASSERT_THAT(layer.cues, SizeIs(1));
-    EXPECT_EQ(layer.cues[0].sound, "PowerPlays/Explosions/GAS_TANK");
-    EXPECT_EQ(layer.cues[0].outer_radius, 400);
+    ASSERT_THAT(cues, SizeIs(1));
+    EXPECT_EQ(cues[0].sound, "PowerPlays/Explosions/GAS_TANK");
+    EXPECT_EQ(cues[0].outer_radius, 400);
 }
 
 // What has fallen stays there: drivers must get past it for the rest of the race.

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "demo_race.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 
 namespace qv_sandbox {
 namespace {

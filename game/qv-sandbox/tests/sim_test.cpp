@@ -5,12 +5,15 @@
 #include <cstring>
 #include <functional>
 #include <map>
+#include <set>
 #include <sstream>
 
-#include "demo_race.hpp"
 #include "qv-base/text.hpp"
+#include "qv-sandbox/elimination.hpp"
+#include "qv-sandbox/heli.hpp"
 #include "qv-sandbox/mode.hpp"
 #include "qv-sandbox/replay.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 
 // Races of the demo game, from its files to their end.
 namespace qv_sandbox {
@@ -171,17 +174,27 @@ TEST(Event, AnEliminationThrowsOutTheLastOneByOne) {
     Options options = event(1, race(7, 3));
     EXPECT_EQ(options.ai->count, 7u);
     options.ai->count = 2;
+    options.slot = 3;
     Sim sim = demo_sim(options);
-    while (!sim.elimination->over() && sim.ticks() < 10000) sim.tick({});
-    const std::vector<std::uint32_t>& out = sim.elimination->eliminated();
+    sim.tick({});
+    EXPECT_EQ(sim.hud()->place, 3u) << "already before the start";
+    const auto& rules = dynamic_cast<const Elimination&>(*sim.rules).session();
+    std::set<std::string_view> heard;
+    while (!rules.over() && sim.ticks() < 10000) {
+        sim.tick({});
+        heard.insert(sim.sounds.begin(), sim.sounds.end());
+    }
+    const std::vector<std::uint32_t>& out = rules.eliminated();
     const std::vector<std::uint32_t> order = sim.outcome()->order;
     EXPECT_THAT(order, ElementsAre(3 - out.at(0) - out.at(1), out[1], out[0]));
-    EXPECT_THAT(sim.sounds, testing::Contains("Menu/Elimination/eliminated"));
+    EXPECT_THAT(heard, testing::Contains("Menu/Elimination/eliminated"));
 }
 
 TEST(Event, ATimeTrialComparesTheLapWithThoseOfOthers) {
-    Sim sim = demo_sim(event(0, race(0, 3)));
+    const Options options = event(0, race(0, 3));
+    Sim sim = demo_sim(options);
     EXPECT_EQ(sim.hud()->racers, 8u);
+    EXPECT_EQ(sim.hud()->event.target_time, options.time_trial_times->at(1));
     run_to_end(sim);
     EXPECT_EQ(sim.race->laps_done, 1u);
     EXPECT_EQ(sim.outcome()->order.size(), 8u);
@@ -196,6 +209,20 @@ TEST(Event, ASurvivalScoresForOvertakenTrucks) {
     EXPECT_EQ(sim.truck_poses().size(), 8u);
     run_to_end(sim);
     EXPECT_GT(sim.outcome()->score, 5000);
+    const EventHud shown = sim.hud()->event;
+    EXPECT_EQ(static_cast<std::int32_t>(shown.score.value()), sim.outcome()->score);
+    EXPECT_GT(shown.overtakes, 0u);
+    EXPECT_GT(shown.last_award, 0);
+}
+
+TEST(Event, AWreckThatWasWoundBackIsForgotten) {
+    Options options = event(2, race(0, 3));
+    options.ai->autopilot = false;
+    Sim sim = demo_sim(options);
+    while (!sim.car.sim().crashing() && sim.ticks() < 3600) sim.tick({.throttle = 1});
+    ASSERT_TRUE(sim.car.sim().crashing());
+    while (sim.tick_with({}, rewind_button).rewinding) continue;
+    for (int i = 0; i < 300; ++i) EXPECT_FALSE(sim.tick({.handbrake = true}).respawned) << i;
 }
 
 TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
@@ -203,7 +230,7 @@ TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
     std::size_t seen = 0;
     run_to_end(sim, [&] { seen += sim.truck_poses().size(); });
     EXPECT_GT(seen, 1000u);
-    EXPECT_EQ(sim.heli->counters().hits, 3u);
+    EXPECT_EQ(dynamic_cast<const heli::Run&>(*sim.rules).counters().hits, 3u);
     EXPECT_EQ(sim.outcome()->order.back(), 0u);
 }
 

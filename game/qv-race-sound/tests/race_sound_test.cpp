@@ -1,4 +1,4 @@
-#include "qv-native/audio.hpp"
+#include "qv-race-sound/race_sound.hpp"
 
 #include <gmock/gmock.h>
 
@@ -7,13 +7,13 @@
 #include "qv-audio/test_drive.hpp"
 #include "qv-base/files.hpp"
 #include "qv-base/text.hpp"
-#include "qv-native/audio_files.hpp"
+#include "qv-race-sound/loose_sounds.hpp"
 #include "qv-sound/silent.hpp"
 #include "qv-system/testing/environment.hpp"
 #include "writers/event_project.hpp"
 #include "writers/sound_bank.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 namespace {
 
 namespace fs = std::filesystem;
@@ -74,7 +74,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     write("broken/broken.fev", std::vector<std::uint8_t>(3));
     write("debug_surface.fsb", std::vector<std::uint8_t>(3));
 
-    const SoundLoad loaded = load(folder_, "downtown", 8000, 7, {});
+    const SoundLoad loaded = load_loose_sounds(folder_, "downtown", 8000, 7, {});
     const auto report = loaded.sounds.report();
     EXPECT_THAT(report, Contains("ImpactLarge: debug_collision/large1.wav, debug_collision/Large2.wav"));
     EXPECT_THAT(report, Contains("Wind: downtown_streamed/Wind Loop 01"));
@@ -88,7 +88,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
 }
 
 TEST_F(Audio, DoesWithoutAnyFiles) {
-    const SoundLoad loaded = load(folder_, "downtown", 8000, 1, {});
+    const SoundLoad loaded = load_loose_sounds(folder_, "downtown", 8000, 1, {});
     EXPECT_EQ(loaded.sounds.report().size(), 9u);
     EXPECT_THAT(loaded.music.clips, IsEmpty());
     EXPECT_EQ(std::ranges::count(loaded.notes, "bank debug_collision not found"), 10);
@@ -201,4 +201,4 @@ TEST(OutputBackend, PlaysOnTheFirstTwoSpeakers) {
 }
 
 }  // namespace
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

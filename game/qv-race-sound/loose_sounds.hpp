@@ -12,7 +12,7 @@
 
 // The sounds that lie beside the archives in the game's folder, below data/audio/release: single sounds, the level's
 // surroundings, music, and what power plays sound like.
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 struct SoundLoad {
     qv_audio::SoundSet sounds;       // computed ones stand in for what is missing
@@ -22,7 +22,7 @@ struct SoundLoad {
 };
 
 // Never fails. `track` is the number of the music track.
-SoundLoad load(const std::filesystem::path& game_folder, std::string_view level, std::uint32_t sample_rate,
-               std::uint32_t track, std::span<const std::string> powerplay_sounds);
+SoundLoad load_loose_sounds(const std::filesystem::path& game_folder, std::string_view level, std::uint32_t sample_rate,
+                            std::uint32_t track, std::span<const std::string> powerplay_sounds);
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

@@ -1,11 +1,11 @@
-#include "qv-sandbox/scene_camera.hpp"
+#include "qv-world/scene_camera.hpp"
 
 #include <gtest/gtest.h>
 
 namespace {
 
 using qv_math::V3;
-using qv_sandbox::chase::scene_camera;
+using qv_world::scene_camera;
 
 TEST(SceneCamera, ShowsTheSameWidthOnEveryScreen) {
     qv_camera::Camera pose;

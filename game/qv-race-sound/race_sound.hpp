@@ -12,21 +12,21 @@
 #include <vector>
 
 #include "qv-audio/game_audio.hpp"
-#include "qv-native/audio_output.hpp"
-#include "qv-sandbox/feeder.hpp"
+#include "qv-race-sound/feeder.hpp"
+#include "qv-race-sound/output.hpp"
 
 // The sound of a race, or of the menus, on the player's speakers.
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 // What is to be heard. Whatever is missing, the rest plays.
 struct Request {
     std::filesystem::path game_folder;
     std::string level = "downtown";
-    std::uint32_t track = 1;                               // of the music
-    std::optional<qv_sandbox::audio::Feeder> feeder = {};  // of the race; menus have none
-    std::optional<qv_sandbox::audio::Events> events = {};
+    std::uint32_t track = 1;            // of the music
+    std::optional<Feeder> feeder = {};  // of the race; menus have none
+    std::optional<Events> events = {};
     std::vector<std::string> powerplay_sounds = {};
-    std::optional<qv_sandbox::audio::AiEngines> ai_engines = {};
+    std::optional<AiEngines> ai_engines = {};
     bool limiter = false;
 };
 
@@ -39,7 +39,7 @@ Request race_request(std::filesystem::path game_folder, const qv_sandbox::Archiv
 // The game's audio with all that was asked for, less what QV_AUDIO_OFF names ("music,events,loops,engine").
 struct Assembled {
     qv_audio::GameAudio game;
-    std::optional<qv_sandbox::audio::Feeder> feeder;
+    std::optional<Feeder> feeder;
     std::vector<std::string> notes;  // for people: what was found, what stands in, and what is missing
 };
 Assembled assemble(Request request, const qv_sound::OutputConfig& output);
@@ -58,7 +58,7 @@ public:
     NativeAudio(const NativeAudio&) = delete;
     NativeAudio& operator=(const NativeAudio&) = delete;
 
-    // After each tick of the race. It does nothing in menus.
+    // After each tick of a race: plays what happened in it.
     void tick(const qv_sandbox::Session& session, std::span<const qv_sandbox::AudioCue> cues);
     void update(const qv_audio::Feed& feed);  // the same for a race that only the sound knows
 
@@ -85,7 +85,7 @@ private:
     void print_report() const;
 
     qv_audio::GameAudio game_;
-    std::optional<qv_sandbox::audio::Feeder> feeder_;
+    std::optional<Feeder> feeder_;
     std::vector<std::string> notes_;
     std::shared_ptr<Capture> capture_;  // null unless it was asked for
     std::vector<LogEntry> log_;         // kept for the capture only
@@ -97,4 +97,4 @@ private:
 // Plays a made-up race for so many seconds, in real time, and prints what there is to say about the sound.
 std::expected<void, std::string> self_test(Request request, float seconds);
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

@@ -1,16 +1,17 @@
-#include "qv-sandbox/feeder.hpp"
+#include "qv-race-sound/feeder.hpp"
 
 #include <gmock/gmock.h>
 
-#include "demo_race.hpp"
 #include "qv-base/byte_cursor.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 
-namespace qv_sandbox::audio {
+namespace qv_race_sound {
 namespace {
 
 using qv_audio::Feed;
 using qv_audio::ImpactKind;
 using qv_math::V3;
+using namespace qv_sandbox;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -141,4 +142,4 @@ TEST(RaceAudio, GivesDriversEnginesOfTheirOwn) {
 }
 
 }  // namespace
-}  // namespace qv_sandbox::audio
+}  // namespace qv_race_sound

@@ -17,15 +17,15 @@
 #include "qv-world/rig.hpp"
 
 // The particles of a race. They show what happens in it and change nothing.
-namespace qv_sandbox {
+namespace qv_visual {
 
 // Smoke at the tyres of the player's car, and sparks where its hull hits something.
 class Fx {
 public:
     // Nothing when the game has no such particles.
-    static std::optional<Fx> create(const ArkSource& resident, const qv_math::V3& light);
+    static std::optional<Fx> create(const qv_sandbox::ArkSource& resident, const qv_math::V3& light);
 
-    void tick(const Sim& sim, const TickReport& report);  // after each tick of the race
+    void tick(const qv_sandbox::Sim& sim, const qv_sandbox::TickReport& report);  // after each tick of the race
 
     std::vector<qv_scene::Sprite> sprites(const qv_math::V3& camera) const;  // the furthest first
 
@@ -38,10 +38,10 @@ private:
 
     Fx(std::vector<qv_particles::Params> classes, const qv_math::V3& light);
 
-    void smoke(const Sim& sim, const TickReport& report);
-    void spark(const Sim& sim);
-    void spark_behind(const TickReport& report);
-    void describe(const Sim& sim, const TickReport& report) const;
+    void smoke(const qv_sandbox::Sim& sim, const qv_sandbox::TickReport& report);
+    void spark(const qv_sandbox::Sim& sim);
+    void spark_behind(const qv_sandbox::TickReport& report);
+    void describe(const qv_sandbox::Sim& sim, const qv_sandbox::TickReport& report) const;
 
     qv_particles::System system_;
     qv_math::V3 light_;
@@ -57,7 +57,7 @@ private:
 class PpFx {
 public:
     // Nothing when the level has no such particles.
-    static std::optional<PpFx> create(const ArkSource& level, const qv_math::V3& light);
+    static std::optional<PpFx> create(const qv_sandbox::ArkSource& level, const qv_math::V3& light);
 
     // After each tick of the power plays: what happened in it, then the particles' own tick.
     void events(const qv_powerplay::Library& library, std::span<const qv_powerplay::Event> events);
@@ -92,10 +92,10 @@ private:
 // All of them, as the hosts of a race want them. There are none unless QV_FX is set.
 class RaceEffects {
 public:
-    static RaceEffects load(const Archives& archives, const std::optional<qv_world::Rig>& rig);
+    static RaceEffects load(const qv_sandbox::Archives& archives, const std::optional<qv_world::Rig>& rig);
 
-    void tick(const Sim& sim, const TickReport& report);  // after each tick of the race
-    void tick_powerplays(const PowerplayLayer& layer);    // after each tick of its power plays
+    void tick(const qv_sandbox::Sim& sim, const qv_sandbox::TickReport& report);  // after each tick of the race
+    void tick_powerplays(const qv_sandbox::PowerplayLayer& layer);                // after each tick of its power plays
 
     std::vector<qv_scene::Sprite> sprites(const qv_math::V3& camera) const;  // the furthest first
 
@@ -114,7 +114,7 @@ struct ClassFile {
     std::uint32_t version = 0;
     std::vector<qv_particles::Params> classes;
 };
-std::vector<ClassFile> class_files(const ArkSource& archive);
+std::vector<ClassFile> class_files(const qv_sandbox::ArkSource& archive);
 
 }  // namespace fx
-}  // namespace qv_sandbox
+}  // namespace qv_visual

@@ -1,4 +1,4 @@
-#include "qv-sandbox/fx.hpp"
+#include "qv-visual/fx.hpp"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -15,7 +15,7 @@
 #include "qv-sandbox/car_view.hpp"
 #include "qv-world/switches.hpp"
 
-namespace qv_sandbox {
+namespace qv_visual {
 namespace {
 
 using qv_math::V3;
@@ -24,6 +24,9 @@ using qv_particles::Params;
 using qv_particles::Placement;
 using qv_particles::SpriteType;
 using qv_physics::Body;
+using qv_sandbox::ArkSource;
+using qv_sandbox::Sim;
+using qv_sandbox::TickReport;
 namespace switches = qv_world::switches;
 
 constexpr std::uint64_t ticks_per_description = 30;
@@ -109,7 +112,7 @@ void Fx::smoke(const Sim& sim, const TickReport& report) {
     constexpr float full_speed = 150;  // mph
     const Body& car = sim.level.world.body(sim.car.body());
     const qv_vehicle::VehicleSim& vehicle = sim.car.sim();
-    const std::array<WheelView, 4> views = car_view::wheels(sim.car);
+    const std::array<qv_sandbox::WheelView, 4> views = qv_sandbox::car_view::wheels(sim.car);
     for (std::size_t i = 0; i < wheels_.size(); ++i) {
         const qv_vehicle::SuspendedWheel& suspended = vehicle.suspension.wheels[i];
         const V3 ground = suspended.grounded ? suspended.contact_normal : V3{0, 1, 0};
@@ -244,7 +247,7 @@ std::vector<qv_scene::Sprite> PpFx::sprites(const V3& camera) const {
 
 // ---- Both
 
-RaceEffects RaceEffects::load(const Archives& archives, const std::optional<qv_world::Rig>& rig) {
+RaceEffects RaceEffects::load(const qv_sandbox::Archives& archives, const std::optional<qv_world::Rig>& rig) {
     RaceEffects effects;
     if (!switches::is_set("QV_FX")) return effects;
     const V3 light = fx::light_of(rig);
@@ -257,7 +260,7 @@ void RaceEffects::tick(const Sim& sim, const TickReport& report) {
     if (car_) car_->tick(sim, report);
 }
 
-void RaceEffects::tick_powerplays(const PowerplayLayer& layer) {
+void RaceEffects::tick_powerplays(const qv_sandbox::PowerplayLayer& layer) {
     if (!powerplays_) return;
     powerplays_->events(layer.library(), layer.output().events);
     powerplays_->step();
@@ -305,4 +308,4 @@ std::vector<fx::ClassFile> fx::class_files(const ArkSource& archive) {
     return files;
 }
 
-}  // namespace qv_sandbox
+}  // namespace qv_visual

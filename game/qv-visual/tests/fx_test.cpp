@@ -1,16 +1,18 @@
-#include "qv-sandbox/fx.hpp"
+#include "qv-visual/fx.hpp"
 
 #include <gmock/gmock.h>
 
 #include <numbers>
 
-#include "demo_race.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 #include "writers/particles.hpp"
 
-namespace qv_sandbox {
+namespace qv_visual {
 namespace {
 
 using qv_math::V3;
+using qv_sandbox::GameInMemory;
+using qv_sandbox::Sim;
 using qv_scene::Sprite;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -46,7 +48,7 @@ std::array<float, 3> colour(const Sprite& sprite) {
 class CarEffects : public testing::Test {
 protected:
     const GameInMemory game = game_with(2);
-    Sim sim = demo_sim({});
+    Sim sim = qv_sandbox::demo_sim({});
     Fx effects = Fx::create(*game.archives.resident, dim).value();
 
     void run(int ticks) {
@@ -130,4 +132,4 @@ TEST(PowerplayEffects, LastFromTheStartOfAnEffectToItsEnd) {
 }
 
 }  // namespace
-}  // namespace qv_sandbox
+}  // namespace qv_visual

@@ -1,4 +1,4 @@
-#include "qv-native/audio_output.hpp"
+#include "qv-race-sound/output.hpp"
 
 #include <fmt/format.h>
 
@@ -9,7 +9,7 @@
 
 #include "qv-base/numbers.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 namespace {
 
@@ -175,4 +175,4 @@ std::vector<std::string> OutputBackend::report() const {
     return lines;
 }
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <utility>
 
-#include "game_in_memory.hpp"
+#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "qv-sandbox/sim.hpp"
 

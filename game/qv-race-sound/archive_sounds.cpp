@@ -1,4 +1,4 @@
-#include "qv-sandbox/audio.hpp"
+#include "qv-race-sound/archive_sounds.hpp"
 
 #include <fmt/format.h>
 
@@ -9,7 +9,10 @@
 #include "qv-base/text.hpp"
 #include "qv-sandbox/powerplay.hpp"
 
-namespace qv_sandbox::audio {
+namespace qv_race_sound {
+
+using qv_sandbox::ArkSource;
+namespace archives = qv_sandbox::archives;
 
 namespace {
 
@@ -68,7 +71,7 @@ AiEngines add_ai_engines(qv_audio::EventBank& bank, const ArkSource& resident, s
 }
 
 std::vector<std::string> powerplay_sound_names(const qv_powerplay::Library& library) {
-    std::vector<std::string> names = powerplay::sound_names(library);
+    std::vector<std::string> names = qv_sandbox::powerplay::sound_names(library);
     std::ranges::sort(names);
     const auto repeated = std::ranges::unique(names);
     names.erase(repeated.begin(), repeated.end());
@@ -167,4 +170,4 @@ std::string_view car_type(std::string_view car) {
     return "supercar";
 }
 
-}  // namespace qv_sandbox::audio
+}  // namespace qv_race_sound

@@ -12,7 +12,7 @@
 #include "qv-audio/wav.hpp"
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
-#include "qv-sandbox/audio.hpp"
+#include "qv-race-sound/archive_sounds.hpp"
 #include "qv-sandbox/game_files.hpp"
 #include "qv-system/system.hpp"
 
@@ -37,7 +37,7 @@ int main(int argument_count, char** argument_values) {
         return fail("usage: hear_event GAME_FOLDER [OUT.wav EVENT [VALUE]]");
     const auto resident = qv_sandbox::open_resident(qv_base::path_from_utf8(arguments[0]));
     if (!resident) return fail(resident.error());
-    auto [events, problems] = qv_sandbox::audio::event_bank(*resident);
+    auto [events, problems] = qv_race_sound::event_bank(*resident);
     for (const std::string& problem : problems) fail(problem);
     constexpr std::uint32_t rate = 48000, seconds = 3;
     const auto stand_ins = qv_audio::SoundSet::stand_ins(rate);

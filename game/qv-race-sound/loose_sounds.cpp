@@ -1,4 +1,4 @@
-#include "qv-native/audio_files.hpp"
+#include "qv-race-sound/loose_sounds.hpp"
 
 #include <fmt/format.h>
 
@@ -15,7 +15,7 @@
 #include "qv-base/files.hpp"
 #include "qv-base/text.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 namespace fs = std::filesystem;
 using namespace qv_audio;
@@ -200,8 +200,8 @@ void Loader::load_powerplays(SoundSet& sounds, std::span<const std::string> name
 
 }  // namespace
 
-SoundLoad load(const fs::path& game_folder, std::string_view level, std::uint32_t sample_rate, std::uint32_t track,
-               std::span<const std::string> powerplay_sounds) {
+SoundLoad load_loose_sounds(const fs::path& game_folder, std::string_view level, std::uint32_t sample_rate,
+                            std::uint32_t track, std::span<const std::string> powerplay_sounds) {
     const auto start = std::chrono::steady_clock::now();
     SoundLoad load{.sounds = SoundSet::stand_ins(sample_rate), .music = {}, .notes = {}};
     Loader loader(game_folder);
@@ -219,4 +219,4 @@ SoundLoad load(const fs::path& game_folder, std::string_view level, std::uint32_
     return load;
 }
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

@@ -1,4 +1,4 @@
-#include "qv-sandbox/feeder.hpp"
+#include "qv-race-sound/feeder.hpp"
 
 #include <algorithm>
 #include <cmath>
@@ -6,11 +6,17 @@
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/text.hpp"
 
-namespace qv_sandbox::audio {
+namespace qv_race_sound {
 
 using qv_audio::Feed;
 using qv_audio::ImpactKind;
 using qv_audio::Surface;
+using qv_math::V3;
+using qv_sandbox::ArkSource;
+using qv_sandbox::AudioCue;
+using qv_sandbox::Session;
+using qv_sandbox::Sim;
+using qv_sandbox::TickReport;
 using qv_vehicle::mph_per_mps;
 
 namespace {
@@ -19,7 +25,8 @@ constexpr float tick_time = qv_physics::World::dt;
 constexpr float mps_per_mph = 0.44704f;
 
 std::vector<qv_audio::SwooshBox> swoosh_boxes(const ArkSource& resident, std::string_view level) {
-    const auto file = archives::entry(resident, fmt::format("audio/locales/{0}/{0}_audio_swooshes.xml", level));
+    const auto file =
+        qv_sandbox::archives::entry(resident, fmt::format("audio/locales/{0}/{0}_audio_swooshes.xml", level));
     if (!file) return {};
     return qv_audio::swoosh::parse_swooshes(qv_base::from_latin1(qv_base::text_of(*file)));
 }
@@ -210,9 +217,9 @@ void Feeder::follow_camera(const Session& session, Feed& feed) {
 }
 
 void Feeder::read_race(const Sim& sim, Feed& feed) {
-    const Hud hud = sim.hud().value_or(Hud{});
+    const qv_sandbox::Hud hud = sim.hud().value_or(qv_sandbox::Hud{});
     if (hud.countdown) feed.countdown = static_cast<std::uint8_t>(*hud.countdown);
-    feed.race_running = sim.race && sim.race->phase == Race::Phase::Running;
+    feed.race_running = sim.race && sim.race->phase == qv_sandbox::Race::Phase::Running;
     feed.finished = hud.finished;
     feed.lap = hud.lap;
     feed.laps = hud.laps;
@@ -222,4 +229,4 @@ void Feeder::read_race(const Sim& sim, Feed& feed) {
     feed.lap_progress = std::clamp(laps - static_cast<float>(sim.race->laps_done), 0.0f, 1.0f);
 }
 
-}  // namespace qv_sandbox::audio
+}  // namespace qv_race_sound

@@ -10,10 +10,10 @@
 #include <vector>
 
 #include "qv-audio/mixer.hpp"
-#include "qv-native/audio_capture.hpp"
+#include "qv-race-sound/capture.hpp"
 #include "qv-sound/output.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 // How the output fares. The sound card's thread writes it; anybody may read it at any time. Times are in ns.
 struct OutputStats {
@@ -61,4 +61,4 @@ private:
     std::unique_ptr<qv_sound::OutputStream> stream_;  // last: it uses what stands above
 };
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

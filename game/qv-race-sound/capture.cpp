@@ -1,6 +1,6 @@
-#include "qv-native/audio_capture.hpp"
+#include "qv-race-sound/capture.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 Capture::Capture(std::uint32_t sample_rate) {
     constexpr std::size_t seconds = 90, blocks = 36000;
@@ -17,4 +17,4 @@ void Capture::add(std::span<const float> stereo, std::uint32_t microseconds) {
     mix_times.push_back(microseconds);
 }
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

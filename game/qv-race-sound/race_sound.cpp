@@ -1,4 +1,4 @@
-#include "qv-native/audio.hpp"
+#include "qv-race-sound/race_sound.hpp"
 
 #include <fmt/format.h>
 #include <fmt/ranges.h>
@@ -14,10 +14,10 @@
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
-#include "qv-native/audio_files.hpp"
+#include "qv-race-sound/loose_sounds.hpp"
 #include "qv-system/system.hpp"
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 using qv_audio::Feed;
 using qv_audio::GameAudio;
@@ -27,7 +27,6 @@ using qv_audio::GameAudio;
 Request race_request(std::filesystem::path game_folder, const qv_sandbox::Archives& archives,
                      const qv_sandbox::Options& race, std::uint64_t opponents,
                      const qv_sandbox::PowerplayLayer* powerplays) {
-    using namespace qv_sandbox::audio;
     Request request{.game_folder = std::move(game_folder),
                     .level = race.level,
                     .feeder = Feeder(*archives.resident, race.car, race.level),
@@ -43,8 +42,8 @@ Request race_request(std::filesystem::path game_folder, const qv_sandbox::Archiv
 
 namespace {
 
-std::string install_engine(GameAudio& game, const std::optional<qv_sandbox::audio::Feeder>& feeder,
-                           std::uint32_t sample_rate, bool is_off) {
+std::string install_engine(GameAudio& game, const std::optional<Feeder>& feeder, std::uint32_t sample_rate,
+                           bool is_off) {
     if (!feeder) return "engine: no feeder, stand-in";
     const auto bank = feeder->engine_bank();
     if (!bank) return "engine: no Murel bank for the car in resident.ark, stand-in";
@@ -72,8 +71,8 @@ Assembled assemble(Request request, const qv_sound::OutputConfig& output) {
     const auto is_off = [off = qv_base::split(variable, ',')](std::string_view what) {
         return std::ranges::find(off, what) != off.end();
     };
-    SoundLoad files =
-        load(request.game_folder, request.level, output.sample_rate, request.track, request.powerplay_sounds);
+    SoundLoad files = load_loose_sounds(request.game_folder, request.level, output.sample_rate, request.track,
+                                        request.powerplay_sounds);
     if (is_off("music")) files.music = {};
     if (is_off("events")) request.events.reset();
 
@@ -135,6 +134,7 @@ NativeAudio::~NativeAudio() {
 }
 
 void NativeAudio::tick(const qv_sandbox::Session& session, std::span<const qv_sandbox::AudioCue> cues) {
+    for (const std::string_view sound : session.sim.sounds) play_event(sound);
     if (!feeder_) return;
     if (const auto feed = feeder_->feed(session, cues)) update(*feed);
 }
@@ -227,4 +227,4 @@ std::expected<void, std::string> self_test(Request request, float seconds) {
     return {};
 }
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound

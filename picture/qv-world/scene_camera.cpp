@@ -1,10 +1,10 @@
-#include "qv-sandbox/scene_camera.hpp"
+#include "qv-world/scene_camera.hpp"
 
 #include <algorithm>
 
 #include "qv-engine/view.hpp"
 
-namespace qv_sandbox::chase {
+namespace qv_world {
 
 qv_scene::Camera scene_camera(const qv_camera::Camera& pose, std::uint32_t width, std::uint32_t height) {
     const float aspect = qv_engine::view::aspect(width, height);
@@ -25,4 +25,4 @@ qv_scene::Camera scene_camera(const qv_camera::Camera& pose, std::uint32_t width
     return camera;
 }
 
-}  // namespace qv_sandbox::chase
+}  // namespace qv_world

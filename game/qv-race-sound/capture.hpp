@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-namespace qv_native::audio {
+namespace qv_race_sound {
 
 // The first 90 seconds that the sound card plays, as developers want to see them. All memory is taken at the start: the
 // sound card's thread adds to it.
@@ -21,4 +21,4 @@ struct Capture {
     bool full = false;                     // something did not fit
 };
 
-}  // namespace qv_native::audio
+}  // namespace qv_race_sound
