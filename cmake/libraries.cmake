@@ -68,6 +68,9 @@ function(qv_library name)
   list(FILTER benchmarks INCLUDE REGEX "^bench/")
 
   add_library(${name} STATIC ${sources})
+  if(QV_BATCHES)
+    set_target_properties(${name} PROPERTIES UNITY_BUILD ON UNITY_BUILD_BATCH_SIZE 8)
+  endif()
   target_include_directories(${name} PUBLIC ${CMAKE_CURRENT_SOURCE_DIR}/..)
   target_link_libraries(${name} PUBLIC ${arg_USES})
   qv_refuse_unlisted_headers(${name} "${sources}" "${arg_USES}")
@@ -81,12 +84,20 @@ function(qv_library name)
   endif()
 endfunction()
 
+# Test programs that take long. Their tests run side by side, each in a process of its own; the others are one process
+# each, since under the address checks starting it costs more than most tests.
+set(QV_SLOW_TESTS qv-native-tests qv-sandbox-tests qv-visual-tests qv-gfx-vm-tests)
+
 # qv_tests(NAME SOURCES ... USES ...): a test program. Any test may build its inputs with the demo game's writers.
 function(qv_tests name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "SOURCES;USES")
   add_executable(${name} ${arg_SOURCES})
   target_link_libraries(${name} PRIVATE ${arg_USES} qv-demo-writers GTest::gmock GTest::gtest_main)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST)
+  if(name IN_LIST QV_SLOW_TESTS)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST)
+  else()
+    add_test(NAME ${name} COMMAND ${name})
+  endif()
 endfunction()
 
 # qv_program(NAME SOURCES ... USES ...): a program; it lands at the top of the build folder.

@@ -10,7 +10,7 @@ namespace {
 using bytes::Error;
 using qv_base::load_u32;
 
-constexpr std::size_t header_size = 128;
+constexpr std::size_t dds_header_size = 128;
 constexpr std::uint32_t largest_side = 65536;
 
 // Offsets in the header.
@@ -98,9 +98,9 @@ MipLevel level_at(const Dds& image, std::uint32_t number) {
 
 bytes::Result<Dds> Dds::parse(std::span<const std::uint8_t> file) {
     const std::uint8_t* header = file.data();
-    if (file.size() < 8 || !qv_base::text_of(file).starts_with("DDS ") || load_u32(header + 4) != header_size - 4)
+    if (file.size() < 8 || !qv_base::text_of(file).starts_with("DDS ") || load_u32(header + 4) != dds_header_size - 4)
         return std::unexpected(Error{"dds magic", 0});
-    if (file.size() < header_size) return std::unexpected(Error{"dds header", header_size});
+    if (file.size() < dds_header_size) return std::unexpected(Error{"dds header", dds_header_size});
 
     Dds image;
     if (!read_format(header, image)) return std::unexpected(Error{"pixel format", code_at});
@@ -119,8 +119,8 @@ bytes::Result<Dds> Dds::parse(std::span<const std::uint8_t> file) {
     image.mip_count = std::max(1u, load_u32(header + mip_count_at));
 
     const std::uint64_t length = image.payload_len();
-    const auto payload = qv_base::sub_range(file, header_size, length);
-    if (!payload) return std::unexpected(Error{"dds payload", saturating_sum(header_size, length)});
+    const auto payload = qv_base::sub_range(file, dds_header_size, length);
+    if (!payload) return std::unexpected(Error{"dds payload", saturating_sum(dds_header_size, length)});
     image.payload = *payload;
     return image;
 }

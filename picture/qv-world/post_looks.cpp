@@ -14,7 +14,7 @@ struct Setting {
     Kind kind = Kind::Mixed;
 };
 
-constexpr std::string_view tone = "Tone Mapping Configuration", cube = "Color Cube Configuration",
+constexpr std::string_view tone = "Tone Mapping Configuration", colour_cube = "Color Cube Configuration",
                            gradient = "Gradient Configuration", vignette = "Vignette Configuration",
                            bloom = "Bloom Configuration";
 
@@ -64,8 +64,8 @@ constexpr Setting settings[] = {
     {"QVToneMapper", tone, "j; Filmic Toe", 1},
     {"QVToneMapper", tone, "k; Filmic Shoulder", 1},
     {"QVToneMapper", tone, "h; Average Luminance Blur Passes", 4, Kind::Counted},
-    {"ColorCube", cube, "c; Color Cube Input Blending", 1},
-    {"ColorCube", cube, "b; Color Cube Blending", 0},
+    {"ColorCube", colour_cube, "c; Color Cube Input Blending", 1},
+    {"ColorCube", colour_cube, "b; Color Cube Blending", 0},
     {"Gradient", gradient, "f; Gradient Colour_r", 0},
     {"Gradient", gradient, "f; Gradient Colour_g", 0},
     {"Gradient", gradient, "f; Gradient Colour_b", 0},
