@@ -10,7 +10,8 @@ namespace qv_sound {
 
 namespace {
 
-constexpr Uint16 block_frames = 1024;       // 21 ms at 48 kHz: short enough for an engine that answers to the throttle
+// 43 ms at 48 kHz: short enough for an engine that answers to the throttle, long enough for a busy processor.
+constexpr Uint16 device_frames = 2048;
 constexpr std::uint16_t most_channels = 8;  // that SDL plays
 
 class SdlStream final : public OutputStream {
@@ -21,10 +22,10 @@ public:
         wanted.freq = static_cast<int>(sample_rate);
         wanted.format = AUDIO_F32SYS;
         wanted.channels = static_cast<Uint8>(channels);
-        wanted.samples = block_frames;
+        wanted.samples = device_frames;
         wanted.callback = fill;
         wanted.userdata = this;
-        block_duration_ = std::chrono::nanoseconds(std::uint64_t{block_frames} * 1'000'000'000 / sample_rate);
+        block_duration_ = std::chrono::nanoseconds(std::uint64_t{device_frames} * 1'000'000'000 / sample_rate);
         // SDL converts where the device itself plays something else.
         device_ = SDL_OpenAudioDevice(nullptr, 0, &wanted, nullptr, 0);
         if (device_ != 0) SDL_AddEventWatch(watch, this);
