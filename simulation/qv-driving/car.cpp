@@ -53,7 +53,7 @@ bool refuses(const qv_vehicle::HullState& hull, const qv_physics::ContactEvent& 
 }  // namespace
 
 Car Car::spawn(World& world, CarSpec spec, const V3& position, const Quat& orientation) {
-    if (!spec.can_drive()) qv_base::fatal("a car without mass or inertia cannot drive");
+    if (!spec.can_drive()) qv_base::fatal("this car cannot drive: " + spec.fault());
     Car car(std::move(spec));
     car.body_ = world.add_body(describe(car.spec_, position, orientation));
     car.phantom_ = world.add_phantom({}, layer::ground_probe, std::make_unique<qv_physics::RejectBody>(car.body_));
@@ -164,12 +164,14 @@ CarStatus Car::run(World& world, const CarControls& controls, const MaterialMap&
 // Hands the hull's contacts to the vehicle model. The world has already pushed the car away from them: how it ran into
 // them is told by its velocities before the step.
 void Car::take_contacts(const World& world) {
-    if (record_ && std::exchange(record_->pushed_contacts, 0) > 0) {
+    if (record_) {
         constexpr float time_to_slip_past = 0.25f;  // s
-        sim_.slipping_past = time_to_slip_past;
+        if (std::exchange(record_->pushed_contacts, 0) > 0) sim_.slipping_past = time_to_slip_past;
+        sim_.hull_hits.ended = record_->ended.size();
+        sim_.hull_hits.loose_pieces = record_->mass_scales.size();
+        record_->ended.clear();
+        record_->mass_scales.clear();
     }
-
-    if (record_) sim_.hull_hits.loose_pieces = std::exchange(record_->loose_pieces, 0);
 
     world.contacts_of(body_, touching_);
     const V3 center = world.body(body_).transform.p;
@@ -249,9 +251,10 @@ void Car::tell_listener(const World& world) {
         .speed = length(world.body(body_).linear_velocity),
         .floors_only = sim_.influence.floors_only,
         .pushed = sim_.area_effect.side_time > 0,
-        .car_friction = chassis.car_car_friction,
-        .car_restitution = chassis.car_car_restitution,
+        .shove_speed = sim_.influence.shove_speed,
+        .surfaces = sim_.hull_surfaces,
     };
+    hull.surfaces.vehicle = {chassis.car_car_friction, chassis.car_car_restitution};
     if (!sim_.crashing()) return;
 
     using qv_vehicle::CrashCause;
@@ -262,6 +265,7 @@ void Car::tell_listener(const World& world) {
         .friction = crash.friction,
         .restitution = has_tuning ? sim_.crash->config->modes[static_cast<std::size_t>(crash.mode)].restitution : 0,
         .from_hit = crash.cause == CrashCause::Collision || crash.cause == CrashCause::DroneTakedown,
+        .remote = crash.cause == CrashCause::Remote,
     };
 }
 

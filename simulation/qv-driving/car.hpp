@@ -71,7 +71,8 @@ public:
     // Notes where the car is, as one of the frame's poses.
     void capture(const qv_physics::World& world, std::size_t pose, qv_rewind::VehicleFrame& frame) const;
 
-    // Also leaves out of the car's own reckoning what its hull would refuse by now. The world has pushed it already.
+    // Also drops contacts that the hull's filter refuses now, though the world has already pushed the car. Off in
+    // races.
     bool judging = false;
 
     qv_math::V3 origin(const qv_physics::World& world) const;

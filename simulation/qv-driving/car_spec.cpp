@@ -1,5 +1,10 @@
 #include "qv-driving/car_spec.hpp"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cmath>
+
 #include "qv-base/byte_cursor.hpp"
 
 namespace qv_driving {
@@ -11,7 +16,8 @@ std::optional<WheelCentres> wheel_centres(std::span<const std::uint8_t> file) {
     qv_base::ByteCursor in(file);
     if (in.u32() != version || in.u32() != count) return {};
     const auto values = in.f32s<12>();
-    if (!values) return {};
+    constexpr float farthest = 100;  // m; not-a-number is none of a car's places either
+    if (!values || !std::ranges::all_of(*values, [](float place) { return std::abs(place) < farthest; })) return {};
 
     WheelCentres centres;
     for (std::size_t i = 0; i < centres.size(); ++i)
@@ -53,9 +59,12 @@ CarSpec CarSpec::from_params(const qv_vehicle::Params& params, std::span<const s
     return spec;
 }
 
-bool CarSpec::can_drive() const {
+std::string CarSpec::fault() const {
+    if (const auto* value = qv_vehicle::settings::absurd(*settings))
+        return fmt::format("{}/{} is no sensible number", value->group, value->key);
     const auto& [x, y, z] = inertia;
-    return mass > 0 && x > 0 && y > 0 && z > 0;
+    constexpr float lightest = 1;  // kg
+    return mass >= lightest && x > 0 && y > 0 && z > 0 ? "" : "no mass or inertia";
 }
 
 }  // namespace qv_driving

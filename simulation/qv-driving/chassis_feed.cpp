@@ -1,5 +1,7 @@
 #include "qv-driving/chassis_feed.hpp"
 
+#include <type_traits>
+
 namespace qv_driving {
 
 using qv_physics::MotionType;
@@ -13,6 +15,11 @@ bool makes_sparks(PairClass pair, float car_mass, MotionType other) {
     constexpr float heavy = 2000;  // kg
     return pair != PairClass::Vehicles && !is_loose_piece(pair) &&
            (pair != PairClass::VehicleAndCustom || car_mass >= heavy) && other != MotionType::Dynamic;
+}
+
+template <typename T>
+void note(std::vector<T>& list, const std::type_identity_t<T>& entry) {
+    if (list.size() < list.capacity()) list.push_back(entry);
 }
 
 }  // namespace
@@ -39,16 +46,21 @@ void ChassisListener::contact_added(qv_physics::ContactEvent& contact) {
 
     // Loose pieces fly out of a car's way and hardly slow it.
     if (is_loose_piece(pair)) {
-        (car_is_a ? contact.scale_a : contact.scale_b) = 0.1f;
-        (car_is_a ? contact.scale_b : contact.scale_a) = 2000;
-        ++record_->loose_pieces;
+        constexpr qv_physics::MassScales car_and_piece{0.1f, 2000};
+        (car_is_a ? contact.scale_a : contact.scale_b) = car_and_piece.a;
+        (car_is_a ? contact.scale_b : contact.scale_a) = car_and_piece.b;
+        note(record_->mass_scales, car_and_piece);
     }
 
     const float car_mass = car_is_a ? contact.mass_a : contact.mass_b;
     const MotionType other_motion = car_is_a ? contact.motion_b : contact.motion_a;
-    if (makes_sparks(pair, car_mass, other_motion) && record_->sparks.size() < ChassisRecord::max_sparks) {
-        record_->sparks.push_back({contact.position, normal, car_is_a ? contact.body_b : contact.body_a});
+    if (makes_sparks(pair, car_mass, other_motion)) {
+        note(record_->sparks, {contact.position, normal, car_is_a ? contact.body_b : contact.body_a});
     }
+}
+
+void ChassisListener::contact_removed(const qv_physics::ContactEvent& contact) {
+    if (contact.body_a == car_ || contact.body_b == car_) note(record_->ended, contact.pair_class);
 }
 
 }  // namespace qv_driving

@@ -17,14 +17,15 @@ struct SparkRecord {
 // What a car and its contact listener tell each other. The world calls the listener inside its step, on the thread that
 // also drives the car: nothing has to be locked.
 struct ChassisRecord {
-    static constexpr std::size_t max_sparks = 64;  // between two looks at them; what comes later is lost
+    qv_vehicle::HullState car;  // written by the car after each of its ticks
+    int pushed_contacts = 0;    // refused because something pushes the car; the car sets it back to 0
 
-    qv_vehicle::HullState car;     // written by the car after each of its ticks
-    int pushed_contacts = 0;       // refused because something pushes the car; the car sets it back to 0
-    std::size_t loose_pieces = 0;  // that were knocked out of the way; likewise
-    std::vector<SparkRecord> sparks;
+    // Since the car last looked at them. What comes when a list is full is lost: no step takes memory.
+    std::vector<SparkRecord> sparks = qv_physics::roomy<SparkRecord>(64);
 
-    ChassisRecord() { sparks.reserve(max_sparks); }
+    // Kinds of the contacts that ended, and the factors that new ones gave to the masses, the car's first.
+    std::vector<qv_physics::PairClass> ended = qv_physics::roomy<qv_physics::PairClass>(64);
+    std::vector<qv_physics::MassScales> mass_scales = qv_physics::roomy<qv_physics::MassScales>(64);
 };
 
 // Answers the new contacts of one car's body.
@@ -34,6 +35,7 @@ public:
         : record_(std::move(record)), car_(car) {}
 
     void contact_added(qv_physics::ContactEvent& contact) override;
+    void contact_removed(const qv_physics::ContactEvent& contact) override;
 
 private:
     std::shared_ptr<ChassisRecord> record_;

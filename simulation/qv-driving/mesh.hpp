@@ -15,7 +15,7 @@ namespace qv_driving {
 struct Subpart {
     std::vector<qv_math::V3> vertices;
     std::vector<qv_physics::Mesh::Triangle> triangles;
-    std::uint32_t filter_info = 0;  // who collides with it
+    std::uint32_t filter_info = 0;  // says what collides with it
     std::uint32_t material = 0;
 
     // What the file says of the piece beside its triangles.

@@ -13,10 +13,6 @@ BodyPair pair_of(std::uint32_t a, std::uint32_t b) {
     return {std::min(a, b), std::max(a, b)};
 }
 
-bool has(const BodyPair& pair, std::uint32_t id) {
-    return pair.first == id || pair.second == id;
-}
-
 // A value that is not a number has no place in an order: such an end goes last.
 float sortable(float value) {
     return std::isnan(value) ? std::numeric_limits<float>::infinity() : value;
@@ -32,15 +28,8 @@ void Broadphase::add(std::uint32_t id, const Aabb& box) {
     if (id >= boxes_.size()) boxes_.resize(id + 1);
     if (boxes_[id]) qv_base::fatal("broadphase id in use");
 
-    const std::size_t first_new = pairs_.size();
-    for (std::uint32_t other = 0; other < boxes_.size(); ++other) {
-        if (boxes_[other] && boxes_[other]->overlaps(box)) pairs_.push_back(pair_of(id, other));
-    }
-    const auto new_pairs = pairs_.begin() + static_cast<std::ptrdiff_t>(first_new);
-    added.insert(added.end(), new_pairs, pairs_.end());
-    std::inplace_merge(pairs_.begin(), new_pairs, pairs_.end());
-
     boxes_[id] = box;
+    pairs_of(id, added);
     for (int axis = 0; axis < 3; ++axis) {
         Axis& ends = axes_[axis];
         ends.places.resize(boxes_.size());
@@ -51,7 +40,8 @@ void Broadphase::add(std::uint32_t id, const Aabb& box) {
 
 void Broadphase::remove(std::uint32_t id) {
     sort_in_newest();
-    qv_base::at(boxes_, id, "broadphase id").reset();
+    if (qv_base::at(boxes_, id, "broadphase id")) pairs_of(id, removed);
+    boxes_[id].reset();
     for (Axis& axis : axes_) {
         std::size_t kept = 0;
         for (const Endpoint& endpoint : axis.endpoints) {
@@ -60,9 +50,6 @@ void Broadphase::remove(std::uint32_t id) {
         axis.endpoints.resize(kept);
         sorted_ = kept;
     }
-
-    std::ranges::copy_if(pairs_, std::back_inserter(removed), [&](const BodyPair& pair) { return has(pair, id); });
-    std::erase_if(pairs_, [&](const BodyPair& pair) { return has(pair, id); });
 }
 
 void Broadphase::update(std::uint32_t id, const Aabb& box) {
@@ -90,25 +77,27 @@ void Broadphase::move(int axis, std::uint32_t id, bool is_max, float value) {
     while (place > 0 && sorts_before(moved, line[place - 1])) {
         const Endpoint neighbour = line[place - 1];
         ends.put(place--, neighbour);
-        if (neighbour.is_max != is_max) crossed(axis, id, neighbour.id, !is_max);
+        pass(axis, moved, neighbour, false);
     }
     while (place + 1 < line.size() && sorts_before(line[place + 1], moved)) {
         const Endpoint neighbour = line[place + 1];
         ends.put(place++, neighbour);
-        if (neighbour.is_max != is_max) crossed(axis, id, neighbour.id, is_max);
+        pass(axis, moved, neighbour, true);
     }
     ends.put(place, moved);
 }
 
-// Two ends have changed places on one axis: looks at the boxes again, on all three. Where the other two keep the boxes
-// apart nothing has changed. That is nearly always so: a car that jumps passes all that lies on a level ground at once.
-void Broadphase::crossed(int axis, std::uint32_t a, std::uint32_t b, bool met) {
-    if (a == b) return;
-    const Aabb &box_a = *boxes_[a], &box_b = *boxes_[b];
-    const auto meet_on = [&](int other) {
-        return box_a.min.get(other) <= box_b.max.get(other) && box_a.max.get(other) >= box_b.min.get(other);
+// Two ends have changed places on one axis. There the boxes meet when an upper end goes up past a lower one, or a lower
+// end down past an upper one, and part the other way round. It matters where they meet on the other two axes, which is
+// seldom so: a car that jumps passes all that lies on a level ground at once.
+void Broadphase::pass(int axis, const Endpoint& moved, const Endpoint& neighbour, bool upwards) {
+    if (moved.is_max == neighbour.is_max || moved.id == neighbour.id) return;
+    const Aabb &box = *boxes_[moved.id], &other = *boxes_[neighbour.id];
+    const auto meet_on = [&](int across) {
+        return box.min.get(across) <= other.max.get(across) && box.max.get(across) >= other.min.get(across);
     };
-    if (meet_on((axis + 1) % 3) && meet_on((axis + 2) % 3)) (met ? added : removed).push_back(pair_of(a, b));
+    if (!meet_on((axis + 1) % 3) || !meet_on((axis + 2) % 3)) return;
+    (moved.is_max == upwards ? added : removed).push_back(pair_of(moved.id, neighbour.id));
 }
 
 void Broadphase::query(const Aabb& box, std::vector<std::uint32_t>& found) const {
@@ -118,7 +107,23 @@ void Broadphase::query(const Aabb& box, std::vector<std::uint32_t>& found) const
 }
 
 bool Broadphase::holds(const BodyPair& pair) const {
-    return boxes_[pair.first] && boxes_[pair.second] && boxes_[pair.first]->overlaps(*boxes_[pair.second]);
+    const auto &a = boxes_[pair.first], &b = boxes_[pair.second];
+    return a && b && a->overlaps(*b);
+}
+
+void Broadphase::pairs_of(std::uint32_t id, std::vector<BodyPair>& found) const {
+    for (std::uint32_t other = 0; other < boxes_.size(); ++other) {
+        if (other != id && holds({id, other})) found.push_back(pair_of(id, other));
+    }
+}
+
+std::vector<BodyPair> Broadphase::pairs() const {
+    std::vector<BodyPair> all;
+    for (std::uint32_t id = 0; id < boxes_.size(); ++id) pairs_of(id, all);
+    std::ranges::sort(all);
+    const auto repeated = std::ranges::unique(all);
+    all.erase(repeated.begin(), repeated.end());
+    return all;
 }
 
 void Broadphase::Axis::put(std::size_t place, const Endpoint& endpoint) {

@@ -14,8 +14,8 @@ namespace qv_physics {
 using BodyPair = std::pair<std::uint32_t, std::uint32_t>;  // the smaller id first
 
 // Finds the pairs of overlapping boxes by sweeping along three axes (sweep and prune). Its owner takes the changes from
-// `added` and `removed` after each round of updates. A box that jumps past another may enter `added` and then
-// `removed`, or the other way round: `holds` tells what is true in the end.
+// `added` and `removed` after each round of updates. A box that jumps past another enters `added` and then `removed`:
+// `holds` tells what is true in the end.
 class Broadphase {
 public:
     void add(std::uint32_t id, const Aabb& box);
@@ -29,8 +29,12 @@ public:
     const std::optional<Aabb>& box(std::uint32_t id) const { return boxes_.at(id); }
     void query(const Aabb& box, std::vector<std::uint32_t>& found) const;  // appends ascending ids
 
-    const std::vector<BodyPair>& pairs() const { return pairs_; }  // in order
+    // No list of the pairs is kept: in a heap of props it would cost more than all the rest. The boxes tell.
     bool holds(const BodyPair& pair) const;
+    std::vector<BodyPair> pairs() const;  // all, in order; slow
+
+    // Appends the pairs of one box, in the order of the others' ids.
+    void pairs_of(std::uint32_t id, std::vector<BodyPair>& found) const;
 
     std::vector<BodyPair> added = roomy<BodyPair>(64), removed = roomy<BodyPair>(64);  // in the order of the events
 
@@ -52,13 +56,12 @@ private:
 
     static bool sorts_before(const Endpoint& a, const Endpoint& b);
     void move(int axis, std::uint32_t id, bool is_max, float value);
-    void crossed(int axis, std::uint32_t a, std::uint32_t b, bool met);
+    void pass(int axis, const Endpoint& moved, const Endpoint& neighbour, bool upwards);
 
     std::array<Axis, 3> axes_;
     std::size_t sorted_ = 0;  // end points on each axis that are in order; the rest was added since the last update
     std::vector<Endpoint> newest_;
     std::vector<std::optional<Aabb>> boxes_;  // by id
-    std::vector<BodyPair> pairs_ = roomy<BodyPair>(64);
 };
 
 }  // namespace qv_physics

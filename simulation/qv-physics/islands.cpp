@@ -89,8 +89,11 @@ void Islands::add_contacts(std::span<const Body> bodies, const BodyPair& pair, M
         entry.key_a = point.key_a;
         entry.key_b = point.key_b;
     }
+    row_solver::Touch& touch = touches_.emplace_back();
+    if (is_known) touch.plane = before->plane;
     jacobians::build_touch(movers_, link, std::span(points).first(memory.count),
-                           std::span(memory.points).first(memory.count), settings_.rows, touches_.emplace_back());
+                           std::span(memory.points).first(memory.count), settings_.rows, touch);
+    memory.plane = touch.plane;
     manifolds_.push_back(&manifold);
 }
 
@@ -121,6 +124,14 @@ void Islands::solve(std::span<Body> bodies) {
             memory->load = point.impulse = row->impulse;
             ++memory;
             ++row;
+        }
+    }
+}
+
+void Islands::export_(const Report& report) const {
+    for (const PairMemory& memory : memory_) {
+        for (const PointMemory& point : std::span(memory.points).first(memory.count)) {
+            report(memory.pair, point.load, point.expected);
         }
     }
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -29,6 +30,10 @@ public:
     // the impulses of the manifolds.
     void solve(std::span<Body> bodies);
 
+    // What the last solve did at each contact point: its impulse, and the separation (m) to which it should lead.
+    using Report = std::function<void(const BodyPair& pair, float impulse, float separation)>;
+    void export_(const Report& report) const;
+
     // What carries the body in this step: its mean velocity if it was solved, else the one that it has.
     Velocity travel(BodyId id, const Body& body) const;
 
@@ -37,6 +42,7 @@ private:
         BodyPair pair;
         std::array<jacobians::PointMemory, Manifold::max_points> points;
         std::uint32_t count = 0;
+        V3 plane = {};  // of the friction
     };
 
     std::uint32_t enter(BodyId id, const Body& body);

@@ -36,15 +36,21 @@ float mobility(const Row& row, const Mover& a, const Mover& b, const MassScales&
 }
 
 // How a new point is held: where it was found, or, when it bounces, so far out that the bodies part as they should.
-void begin(PointMemory& memory, const Point& point, float parting_speed, float inv_mass, const Settings& settings) {
+// Whether it was too fast for that.
+bool begin(PointMemory& memory, const Point& point, float parting_speed, float inv_mass, const Settings& settings) {
     const float separation = point.world.separation;
     memory.expected = separation;
     memory.held = std::min(separation, 0.0f);
+    if (parting_speed < -settings.drop_speed && point.restitution > 0.3f) {
+        memory.load = 0;
+        return true;
+    }
     if (point.restitution > 0 && parting_speed < -settings.bounce_speed) {
         memory.held = separation - 1.3f * point.restitution * parting_speed * settings.dt;
     }
     // A first guess, for the friction only.
     memory.load = std::max(0.0f, -0.2f * (1 + point.restitution) * parting_speed / (inv_mass + 1e-10f));
+    return false;
 }
 
 // The speed at which the point moves to where it is to be held. What it is deeper than the last step expected, because
@@ -70,7 +76,7 @@ row_solver::Touch::Pair solved_together(const Row& first, const Row& second, con
 
 // Friction acts at the middle of the points and holds with a share of the load that they carried in the last step.
 void build_friction(std::span<const Point> points, std::span<const PointMemory> memory, const Mover& a, const Mover& b,
-                    const MassScales& scales, const Settings& settings, Friction& friction) {
+                    const MassScales& scales, const Settings& settings, V3& plane, Friction& friction) {
     const float share = 1.0f / static_cast<float>(points.size());
     float load = 0, coefficients = 0;
     V3 centre, normal;
@@ -80,14 +86,14 @@ void build_friction(std::span<const Point> points, std::span<const PointMemory> 
         centre += points[index].world.position * share;
         normal += points[index].world.normal * share;
     }
-    // Points that face each other, as in a notch, have no common plane to slide in.
-    if (load * coefficients <= 0 || length_squared(normal) <= 0.1f) return;
+    // Points that face each other, as in a notch, have no common plane to slide in: the last one holds on.
+    if (length_squared(normal) > 0.1f) plane = direction_or(normal, {});
+    if (load * coefficients <= 0 || plane == V3{}) return;
     friction.limit = load * coefficients * share / static_cast<float>(settings.rounds * settings.passes);
 
-    normal = direction_or(normal, {});
-    const V3 tangent = tangent_of(normal);
+    const V3 tangent = tangent_of(plane);
     Row& first = friction.slide[0] = push_at(centre, tangent, a, b);
-    Row& second = friction.slide[1] = push_at(centre, cross(normal, tangent), a, b);
+    Row& second = friction.slide[1] = push_at(centre, cross(plane, tangent), a, b);
     const float along_first = mobility(first, a, b, scales);
     const float along_second = mobility(second, a, b, scales);
     const float coupling = 0.99f * mobility(first, second, a, b, scales);
@@ -99,30 +105,33 @@ void build_friction(std::span<const Point> points, std::span<const PointMemory> 
     float spread = 0;  // mean distance from the middle
     for (const Point& point : points) spread += length(point.world.position - centre) * share;
     if (spread < 1e-6f) return;
-    friction.twist.arm_a = a.to_own_frame * normal * spread;
-    friction.twist.arm_b = b.to_own_frame * -normal * spread;
+    friction.twist.arm_a = a.to_own_frame * plane * spread;
+    friction.twist.arm_b = b.to_own_frame * -plane * spread;
     friction.twist.gain = settings.tau / mobility(friction.twist, a, b, scales);
 }
 
 }  // namespace
 
-void build_touch(std::span<const Mover> movers, const Link& link, std::span<const Point> points,
+bool build_touch(std::span<const Mover> movers, const Link& link, std::span<const Point> points,
                  std::span<PointMemory> memory, const Settings& settings, row_solver::Touch& touch) {
     const Mover& a = movers[link.a];
     const Mover& b = movers[link.b];
     touch.link = link;
     touch.count = static_cast<std::uint32_t>(points.size());
+    bool dropped = false;
     for (std::size_t index = 0; index < points.size(); ++index) {
         const Point& point = points[index];
         Row& row = touch.normals[index] = push_at(point.world.position, -point.world.normal, a, b);
         if (point.is_new) {
-            begin(memory[index], point, speed_along(row, a.now, b.now), a.inv_mass + b.inv_mass, settings);
+            const float parting_speed = speed_along(row, a.now, b.now);
+            dropped |= begin(memory[index], point, parting_speed, a.inv_mass + b.inv_mass, settings);
         }
         row.target = target_speed(memory[index], point.world.separation, settings);
         row.gain = settings.tau / mobility(row, a, b, link.scales);
         touch.strength[index] = point.strength;
         if (point.rubs_alone) {
-            build_friction(points.subspan(index, 1), memory.subspan(index, 1), a, b, link.scales, settings,
+            V3 plane;
+            build_friction(points.subspan(index, 1), memory.subspan(index, 1), a, b, link.scales, settings, plane,
                            touch.own_friction[index]);
         }
     }
@@ -132,7 +141,8 @@ void build_touch(std::span<const Mover> movers, const Link& link, std::span<cons
         touch.pairs[index / 2] =
             solved_together(touch.normals[index - 1], touch.normals[index], a, b, link.scales, settings);
     }
-    build_friction(points, memory, a, b, link.scales, settings, touch.friction);
+    build_friction(points, memory, a, b, link.scales, settings, touch.plane, touch.friction);
+    return dropped;
 }
 
 row_solver::Joint build_joint(std::span<const Mover> movers, const Link& link, const SolverRow& row,

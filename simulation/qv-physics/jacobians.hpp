@@ -1,5 +1,6 @@
 #pragma once
 
+#include <limits>
 #include <span>
 
 #include "qv-physics/contact.hpp"
@@ -18,6 +19,9 @@ struct Settings {
     float damping = 1;         // tau / damping is the share of a distance that a step closes
     float most_recovery = 0;   // m by which a step parts penetrating bodies at most
     float bounce_speed = 0;    // m/s of approach from which contacts bounce
+
+    // m/s of approach from which a new point that bounces well begins without a load.
+    float drop_speed = std::numeric_limits<float>::max();
 };
 
 // What a step leaves for the next one about a contact point.
@@ -37,8 +41,9 @@ struct Point {
     float strength = row_solver::Touch::rigid;
 };
 
-// Fills the rows of one pair. `memory` has an entry for each point and is brought up to date.
-void build_touch(std::span<const row_solver::Mover> movers, const row_solver::Link& link, std::span<const Point> points,
+// Fills the rows of one pair. `memory` has an entry for each point and is brought up to date. Whether a new point came
+// in faster than `drop_speed`.
+bool build_touch(std::span<const row_solver::Mover> movers, const row_solver::Link& link, std::span<const Point> points,
                  std::span<PointMemory> memory, const Settings& settings, row_solver::Touch& touch);
 
 row_solver::Joint build_joint(std::span<const row_solver::Mover> movers, const row_solver::Link& link,

@@ -14,7 +14,7 @@ enum : std::uint32_t {
     piece = 5,    // broken off something
     truck = 6,
     trailer = 7,
-    ground_probe = 8,     // rays of wheels, and of whoever looks for a road
+    ground_probe = 8,     // rays of wheels, and others that look for a road
     environment = 9,      // what belongs to the level and never moves
     obstacle_probe = 14,  // rays of a crashing car that feels out what it has hit
     wreck = 16,

@@ -103,4 +103,21 @@ Quat island::unpack_quat(std::uint32_t packed) {
     return {part(0), part(1), part(2), part(3)};
 }
 
+std::uint8_t island::Inactivity::update(const Tf& place, const std::array<float, 2>& ways,
+                                        const std::array<float, 2>& turns) {
+    const bool looks = ++steps_ % 4 == 0;
+    for (std::size_t i = 0; looks && i < measures_.size(); ++i) {
+        Measure& measure = measures_[i];
+        const Quat known = unpack_quat(measure.orientation);
+        const Quat turn{place.q.x - known.x, place.q.y - known.y, place.q.z - known.z, place.q.w - known.w};
+        const float turned = turn.x * turn.x + turn.y * turn.y + turn.z * turn.z + turn.w * turn.w;
+        if (length_squared(place.p - measure.position) > ways[i] || turned > turns[i]) {
+            measure = {place.p, pack_quat(place.q)};
+        } else if (measure.count < most) {
+            ++measure.count;
+        }
+    }
+    return std::max(measures_[0].count, measures_[1].count);
+}
+
 }  // namespace qv_physics

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "qv-physics/body.hpp"
@@ -52,6 +53,24 @@ namespace island {
 
 std::uint32_t pack_quat(const Quat& orientation);
 Quat unpack_quat(std::uint32_t packed);  // not normalised
+
+// Counts for how long a body has hardly moved, by a narrow and by a wide measure. Only each fourth step is looked at.
+class Inactivity {
+public:
+    static constexpr std::uint8_t most = 127;
+
+    // After each step, with the squares of the ways (m) and turns that count as none. The larger of the two counts.
+    std::uint8_t update(const Tf& place, const std::array<float, 2>& ways, const std::array<float, 2>& turns);
+
+private:
+    struct Measure {
+        V3 position;
+        std::uint32_t orientation = 0;
+        std::uint8_t count = 0;
+    };
+    std::array<Measure, 2> measures_;
+    std::uint8_t steps_ = 0;
+};
 
 }  // namespace island
 

@@ -19,7 +19,7 @@ namespace {
 struct Search {
     float margin = 0;
     const TriangleFilter& filter;
-    std::span<const V3> known;
+    std::span<const WorldPoint> known;
     std::vector<RawContact>& contacts;
 };
 
@@ -50,6 +50,13 @@ void place(const Shape& shape, const Tf& placement, PlacedPoly& placed) {
     } else {
         placed.place(*std::get<Convex>(shape.form), placement);
     }
+}
+
+// Whether the shape ends in a flat side along that direction: a polytope does anywhere, a cylinder with its lids.
+bool is_flat_along(const Shape& shape, const Tf& placement, const V3& direction) {
+    constexpr float standing = 0.98f;  // cosine
+    return is_polytope(shape) ||
+           (shape.kind() == ShapeKind::Cylinder && std::abs(dot(placement.q.rotate({0, 1, 0}), direction)) > standing);
 }
 
 void sphere_sphere(float radius_a, const V3& centre_a, std::uint32_t key_a,  //
@@ -125,12 +132,28 @@ void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placem
     touch.normal = normal;
 }
 
+// Where a body was held by the plane of the triangle in the step before: the triangle's normal that points away from
+// it.
+std::optional<V3> held_inwards(const PlacedTriangle& triangle, std::span<const WorldPoint> known) {
+    const auto holds = [&](const WorldPoint& point) {
+        constexpr float same_plane = 0.005f;  // m
+        const V3 on_mesh = point.position + point.normal * (point.separation * 0.5f);
+        return std::abs(dot(point.normal, triangle.normal)) > 0.7f &&
+               std::abs(dot(on_mesh - triangle.corners[0], triangle.normal)) < same_plane;
+    };
+    const auto point = std::ranges::find_if(known, holds);
+    if (point == known.end()) return std::nullopt;
+    return dot(point->normal, triangle.normal) > 0 ? triangle.normal : -triangle.normal;
+}
+
 // Appends a contact with the face of the triangle for each of the body's vertices that is no farther above it than
-// `margin`. The body reaches out by `rounding` around them.
+// `margin`. The body reaches out by `rounding` around them. Above is where it was held before, or else where its middle
+// is.
 void push_points(const PlacedPoly& body, float rounding, std::uint32_t key, const PlacedTriangle& triangle,
-                 float margin, std::vector<RawContact>& contacts) {
+                 float margin, std::span<const WorldPoint> known, std::vector<RawContact>& contacts) {
     const V3& on_face = triangle.corners[0];
-    const V3 inwards = dot(body.centre - on_face, triangle.normal) > 0 ? -triangle.normal : triangle.normal;
+    const bool is_above = dot(body.centre - on_face, triangle.normal) > 0;
+    const V3 inwards = held_inwards(triangle, known).value_or(is_above ? -triangle.normal : triangle.normal);
     for (const V3& vertex : body.vertices) {
         const V3 point = vertex + inwards * rounding;
         const float separation = dot(on_face - point, inwards);
@@ -159,7 +182,7 @@ void merge_duplicates(std::vector<RawContact>& contacts, std::size_t first) {
 }
 
 // The floor and the walls of a mesh each keep four contacts.
-void reduce_each_side(std::vector<RawContact>& contacts, std::size_t first, std::span<const V3> known) {
+void reduce_each_side(std::vector<RawContact>& contacts, std::size_t first, std::span<const WorldPoint> known) {
     thread_local std::vector<RawContact> rest = roomy<RawContact>(64);
     rest.assign(contacts.begin() + static_cast<std::ptrdiff_t>(first), contacts.end());
     contacts.resize(first);
@@ -175,6 +198,19 @@ void reduce_each_side(std::vector<RawContact>& contacts, std::size_t first, std:
     }
 }
 
+// Whether a body that comes towards a triangle will pass it, since the two hardly reach into each other across another
+// face: a hull that lies on a kerb must not stop at the kerb's next triangle.
+bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawContact& contact) {
+    constexpr float hardly = 0.01f;  // m
+    const auto are_apart = [&](const PlacedPoly& one, const PlacedPoly& other) {
+        return std::ranges::any_of(one.planes, [&](const PlacedPoly::Plane& plane) {
+            const auto is_above = [&](const V3& vertex) { return dot(plane.normal, vertex) - plane.offset > -hardly; };
+            return std::abs(dot(plane.normal, contact.normal)) < 0.7f && std::ranges::all_of(other.vertices, is_above);
+        });
+    };
+    return contact.separation > 0 && (are_apart(body, triangle) || are_apart(triangle, body));
+}
+
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
 void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
                  const Tf& mesh_placement, const Search& search) {
@@ -183,14 +219,9 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
     patch.fill(mesh, mesh_placement, convex.aabb(placement).widened(margin), filter);
     if (patch.triangles().empty()) return;
 
-    // A cylinder that stands on a triangle touches it with its lid only, and that is a polygon's work.
-    const bool is_cylinder = convex.kind() == ShapeKind::Cylinder;
-    const V3 axis = placement.q.rotate({0, 1, 0});
-    const auto stands_on = [&](const V3& face) { return is_cylinder && std::abs(dot(axis, face)) > 0.98f; };
-
     thread_local PlacedPoly body, side;
     const auto solid = gjk::Solid::of(convex);
-    const bool has_corners = is_polytope(convex) || is_cylinder;
+    const bool has_corners = is_polytope(convex) || convex.kind() == ShapeKind::Cylinder;
     if (has_corners) {
         place(convex, placement, body);
     } else {
@@ -205,14 +236,26 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
         };
         const PlacedTriangle* cover = nullptr;
         bool lies_on_it = false;
-        if (is_polytope(convex) || stands_on(triangle.normal)) {
+        if (is_flat_along(convex, placement, triangle.normal)) {
             const std::size_t first_here = contacts.size();
             side.place_triangle(triangle.corners);
             poly_poly(body, key, side, triangle.key, margin, contacts);
             const auto here = std::span(contacts).subspan(first_here);
             if (here.empty()) continue;
-            cover = find_cover(*std::ranges::min_element(here, {}, &RawContact::separation));
-            if (cover) contacts.resize(first_here);
+            const RawContact& deepest = *std::ranges::min_element(here, {}, &RawContact::separation);
+            if (will_pass(body, side, deepest)) {
+                contacts.resize(first_here);
+                continue;
+            }
+            cover = find_cover(deepest);
+            // The middle of a thin thing that tumbles gets through a surface before the rest. It has to go back.
+            const auto held = held_inwards(triangle, known);
+            const bool has_come_through = held && is_same_side(here.front().normal, -*held);
+            if (cover || has_come_through) contacts.resize(first_here);
+            if (has_come_through) {
+                push_points(body, 0, key, triangle, margin, known, contacts);
+                continue;
+            }
         } else {
             const auto other = gjk::Solid::triangle(triangle.corners);
             auto touch = touch_once(solid, placement, key, other, {}, triangle.key, margin);
@@ -228,17 +271,29 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
         // coming, or the two take turns in going deeper.
         const bool is_one_surface = cover && cover->is_one_surface_with(triangle);
         if (is_one_surface || lies_on_it) {
-            push_points(body, has_corners ? 0 : solid.rounding, key, triangle, has_corners ? 0 : margin, contacts);
+            push_points(body, has_corners ? 0 : solid.rounding, key, triangle, has_corners ? 0 : margin, known,
+                        contacts);
         }
     }
     merge_duplicates(contacts, first);
     reduce_each_side(contacts, first, known);
 }
 
+// Flat sides meet in an area.
+void flat_flat(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
+               const Shape& b, const Tf& placement_b, std::uint32_t key_b, const Search& search) {
+    thread_local PlacedPoly placed_a, placed_b;
+    place(a, placement_a, placed_a);
+    place(b, placement_b, placed_b);
+    const std::size_t first = search.contacts.size();
+    poly_poly(placed_a, key_a, placed_b, key_b, search.margin, search.contacts);
+    reduce(search.contacts, first, search.known);
+}
+
 // A round shape, as A, against anything convex.
 void round_convex(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
-                  const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
-                  float margin, std::vector<RawContact>& contacts) {
+                  const Shape& b, const Tf& placement_b, std::uint32_t key_b, const Search& search) {
+    const float margin = search.margin;
     // Of a large box only the part near the other shape counts: tilted as a whole it would leave the other's reach.
     struct Part {
         gjk::Solid solid;
@@ -257,7 +312,12 @@ void round_convex(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  /
     const auto touch =
         touch_once(part_a->solid, part_a->placement, key_a, part_b->solid, part_b->placement, key_b, margin);
     if (!touch) return;
-    push_with_tilts(*touch, part_a->solid, part_a->placement, part_b->solid, part_b->placement, margin, contacts);
+    if (is_flat_along(a, placement_a, touch->normal) && is_flat_along(b, placement_b, touch->normal)) {
+        flat_flat(a, placement_a, key_a, b, placement_b, key_b, search);
+        return;
+    }
+    push_with_tilts(*touch, part_a->solid, part_a->placement, part_b->solid, part_b->placement, margin,
+                    search.contacts);
 }
 
 void swap_sides(std::vector<RawContact>& contacts, std::size_t first) {
@@ -305,18 +365,13 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
     if (sphere_a && sphere_b) {
         sphere_sphere(sphere_a->radius, placement_a.p, key_a, sphere_b->radius, placement_b.p, key_b, margin, contacts);
     } else if (is_polytope(a) && is_polytope(b)) {
-        thread_local PlacedPoly placed_a, placed_b;
-        place(a, placement_a, placed_a);
-        place(b, placement_b, placed_b);
-        const std::size_t first = contacts.size();
-        poly_poly(placed_a, key_a, placed_b, key_b, margin, contacts);
-        reduce(contacts, first, known);
+        flat_flat(a, placement_a, key_a, b, placement_b, key_b, search);
     } else if (is_polytope(a)) {
         const std::size_t first = contacts.size();
-        round_convex(b, placement_b, key_b, a, placement_a, key_a, margin, contacts);
+        round_convex(b, placement_b, key_b, a, placement_a, key_a, search);
         swap_sides(contacts, first);
     } else {
-        round_convex(a, placement_a, key_a, b, placement_b, key_b, margin, contacts);
+        round_convex(a, placement_a, key_a, b, placement_b, key_b, search);
     }
 }
 
@@ -325,25 +380,28 @@ void collide_placed(const Shape& a, const Tf& placement_a, std::uint32_t key_a, 
 void collide_keyed(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
                    const Shape& b, const Tf& placement_b, std::uint32_t key_b,  //
                    float margin, std::vector<RawContact>& contacts, const TriangleFilter& filter,
-                   std::span<const V3> known) {
+                   std::span<const WorldPoint> known) {
     // The pair is looked at from its own middle. A kilometre from the world's origin, sums of 32-bit products are off
     // by more than the half millimetre by which a resting body sinks in.
-    const V3 origin = a.kind() == ShapeKind::Mesh ? placement_b.p : placement_a.p;
+    const bool is_mesh_first = a.kind() == ShapeKind::Mesh;
+    const V3 origin = is_mesh_first ? placement_b.p : placement_a.p;
     const std::size_t first = contacts.size();
-    thread_local std::vector<V3> near = roomy<V3>(64);
+    thread_local std::vector<WorldPoint> near = roomy<WorldPoint>(64);
     near.clear();
-    for (const V3& place : known) near.push_back(place - origin);
+    for (const auto& [position, normal, separation] : known) {  // as seen from what touches the mesh
+        near.push_back({position - origin, is_mesh_first ? -normal : normal, separation});
+    }
     collide_placed(a, {placement_a.q, placement_a.p - origin}, key_a, b, {placement_b.q, placement_b.p - origin}, key_b,
                    {margin, filter, near, contacts});
     for (RawContact& contact : std::span(contacts).subspan(first)) contact.position += origin;
 }
 
 void collide(const Shape& a, const Tf& placement_a, const Shape& b, const Tf& placement_b, float margin,
-             std::vector<RawContact>& contacts, const TriangleFilter& filter, std::span<const V3> known) {
+             std::vector<RawContact>& contacts, const TriangleFilter& filter, std::span<const WorldPoint> known) {
     collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts, filter, known);
 }
 
-void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<const V3> known) {
+void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<const WorldPoint> known) {
     const auto all = std::span(contacts).subspan(first);
     if (all.size() <= 4) return;
 
@@ -354,8 +412,9 @@ void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<cons
     constexpr float equally_deep = 0.0005f;  // m
     const auto is_known = [&](const RawContact& contact) {
         constexpr float same_place = 0.02f;  // m
-        return std::ranges::any_of(
-            known, [&](const V3& place) { return length_squared(place - contact.position) < same_place * same_place; });
+        return std::ranges::any_of(known, [&](const WorldPoint& point) {
+            return length_squared(point.position - contact.position) < same_place * same_place;
+        });
     };
 
     std::array<std::size_t, 4> chosen;

@@ -127,7 +127,24 @@ void compact(Poly& poly) {
     }
 }
 
+Poly with_unlike_edges(Poly poly) {
+    const auto direction = [&](const Poly::Edge& edge) {
+        return direction_or(poly.vertices[edge.second] - poly.vertices[edge.first], {});
+    };
+    for (const Poly::Edge& edge : poly.edges) {
+        const auto is_parallel = [&](const Poly::Edge& known) {
+            return are_parallel(direction(known), direction(edge));
+        };
+        if (std::ranges::none_of(poly.unlike_edges, is_parallel)) poly.unlike_edges.push_back(edge);
+    }
+    return poly;
+}
+
 }  // namespace
+
+bool are_parallel(const V3& unit_a, const V3& unit_b) {
+    return length_squared(cross(unit_a, unit_b)) < 1e-8f;
+}
 
 std::optional<Poly> Poly::hull(std::span<const V3> points) {
     Poly poly;
@@ -146,12 +163,12 @@ std::optional<Poly> Poly::hull(std::span<const V3> points) {
     poly.faces = std::move(finder.faces);
     collect_edges(poly);
     compact(poly);
-    return poly;
+    return with_unlike_edges(std::move(poly));
 }
 
 Poly Poly::cuboid(const V3& half_extents) {
     const auto [x, y, z] = half_extents;
-    return {
+    return with_unlike_edges({
         .vertices =
             {{-x, -y, -z}, {x, -y, -z}, {-x, y, -z}, {x, y, -z}, {-x, -y, z}, {x, -y, z}, {-x, y, z}, {x, y, z}},
         .faces = {{{0, 4, 6, 2}, {-1, 0, 0}, x},
@@ -161,17 +178,17 @@ Poly Poly::cuboid(const V3& half_extents) {
                   {{0, 2, 3, 1}, {0, 0, -1}, z},
                   {{4, 5, 7, 6}, {0, 0, 1}, z}},
         .edges = {{0, 1}, {2, 3}, {4, 5}, {6, 7}, {0, 2}, {1, 3}, {4, 6}, {5, 7}, {0, 4}, {1, 5}, {2, 6}, {3, 7}},
-    };
+    });
 }
 
 Poly Poly::triangle(const V3& a, const V3& b, const V3& c) {
     const V3 normal = face_normal(a, b, c);
     const float offset = dot(normal, a);
-    return {
+    return with_unlike_edges({
         .vertices = {a, b, c},
         .faces = {{{0, 1, 2}, normal, offset}, {{0, 2, 1}, -normal, -offset}},
         .edges = {{0, 1}, {1, 2}, {2, 0}},
-    };
+    });
 }
 
 V3 Poly::support(const V3& direction) const {

@@ -17,11 +17,15 @@ struct Face {
     float offset = 0;
 };
 
+bool are_parallel(const V3& unit_a, const V3& unit_b);
+
 // A convex polytope: the shape of props, and the form in which boxes and mesh triangles collide.
 struct Poly {
     std::vector<V3> vertices;
     std::vector<Face> faces;
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> edges;
+    using Edge = std::pair<std::uint32_t, std::uint32_t>;
+    std::vector<Edge> edges;
+    std::vector<Edge> unlike_edges = {};  // the first one of each direction
 
     // The convex hull, or nothing for a flat cloud. Its cost grows with the fourth power of the point count: it is
     // meant for the small point sets of props, at load.

@@ -10,11 +10,7 @@ namespace qv_physics {
 
 namespace {
 
-bool are_parallel(const V3& unit_a, const V3& unit_b) {
-    return length_squared(cross(unit_a, unit_b)) < 1e-8f;
-}
-
-V3 edge_direction(const PlacedPoly& poly, const std::pair<std::uint32_t, std::uint32_t>& edge) {
+V3 edge_direction(const PlacedPoly& poly, const Poly::Edge& edge) {
     return direction_or(poly.vertices[edge.second] - poly.vertices[edge.first], {});
 }
 
@@ -37,11 +33,7 @@ void PlacedPoly::place(const Poly& poly, const Tf& placement, const V3& scale) {
         planes.push_back({normal, dot(normal, vertices[face.indices.front()])});
     }
     edge_directions.clear();
-    for (const auto& edge : poly.edges) {
-        const V3 direction = edge_direction(*this, edge);
-        const auto is_known = [&](const V3& known) { return are_parallel(known, direction); };
-        if (std::ranges::none_of(edge_directions, is_known)) edge_directions.push_back(direction);
-    }
+    for (const Poly::Edge& edge : poly.unlike_edges) edge_directions.push_back(edge_direction(*this, edge));
     centre = mean(vertices);
 }
 
@@ -228,8 +220,9 @@ void poly_poly(const PlacedPoly& a, std::uint32_t key_a, const PlacedPoly& b, st
         const Segment edge_a = outermost_edge(a, edges->direction_a, edges->normal);
         const Segment edge_b = outermost_edge(b, edges->direction_b, -edges->normal);
         const auto& [on_a, on_b] = shortest_way(edge_a, edge_b);
-        // Edges that end before they cross are farther apart than the axis tells.
-        if (edges->separation > 0 && length(on_b - on_a) > edges->separation + 0.001f) return;
+        // Edges that end before they cross are farther apart than the axis tells: the two pass beside each other.
+        constexpr float rounding = 0.001f;  // m
+        if (edges->separation > 0 && length(on_b - on_a) > edges->separation + rounding) return;
         contacts.push_back({(on_a + on_b) * 0.5f, edges->normal, edges->separation, key_a, key_b});
         return;
     }

@@ -1,6 +1,7 @@
 #include "qv-physics/row_solver.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -27,7 +28,8 @@ float missing_speed(const Row& row, const Link& link, std::span<const Mover> mov
 }
 
 void solve_joint(Joint& joint, std::span<Mover> movers) {
-    const float impulse = joint.row.impulse + missing_speed(joint.row, joint.link, movers) * joint.row.gain;
+    const float impulse =
+        joint.row.impulse + missing_speed(joint.row, joint.link, movers) * joint.row.gain * joint.factor;
     push(joint.row, joint.link, movers, std::clamp(impulse, joint.lo, joint.hi) - joint.row.impulse);
 }
 
@@ -94,9 +96,14 @@ void calm(Velocity& velocity, const Calming& calming) {
     velocity = {velocity.linear * factor, velocity.angular * factor};
 }
 
+// To the upper half of its bits.
+float shortened(float value) {
+    return std::bit_cast<float>(std::bit_cast<std::uint32_t>(value) & 0xFFFF0000u);
+}
+
 }  // namespace
 
-Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t rounds) {
+Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t rounds, float tolerance) {
     struct Mode {
         float slow;     // share of gravity, as m/s
         float braking;  // 0: slow bodies stand still at once
@@ -110,7 +117,11 @@ Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t round
     const float slow = mode.slow * weight;
     Calming result{.inv_linear = 1 / slow,
                    .inv_angular = 1 / (0.1f * weight * slow),
-                   .standstill = std::numeric_limits<float>::infinity()};
+                   .standstill = std::numeric_limits<float>::infinity(),
+                   .ways = {tolerance * tolerance, 16 * tolerance * tolerance}};
+    const float turn = shortened(2 * tolerance);
+    result.turns[0] = shortened(turn * turn);
+    result.turns[1] = shortened(result.turns[0] * shortened(8 * tolerance));
     if (mode.braking > 0) {
         const auto count = static_cast<float>(rounds);
         result.factor = 1 - 0.016f * (mode.braking / mode.slow) / count;

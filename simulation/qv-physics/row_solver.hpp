@@ -43,6 +43,7 @@ struct Joint {
     Link link;
     Row row;
     float lo = 0, hi = 0;  // of the gathered impulse
+    float factor = 1;      // on each correction: less gives way before it holds
 };
 
 struct Friction {
@@ -58,6 +59,7 @@ struct Touch {
     std::array<Row, Manifold::max_points> normals;
     std::uint32_t count = 0;
     Friction friction;
+    V3 plane;  // unit normal of the friction; before it is built, that of the last step
 
     // A point may give way: that is the impulse which it gathers at most.
     static constexpr float rigid = std::numeric_limits<float>::infinity();
@@ -79,10 +81,15 @@ struct Calming {
     float inv_linear = 0, inv_angular = 0;  // 1 / the speeds below which a body counts as slow
     float factor = 1;                       // on the velocity of a slow body, in each round
     float standstill = 0;                   // share of those speeds below which it stops
+
+    // What a body may still move and turn between two looks at it and count as inactive, squared. The second of each is
+    // the wider one.
+    std::array<float, 2> ways{}, turns{};
 };
 
-// `solver_mode` is 0 to 5: the higher, the sooner bodies stand still. Without gravity the earth's counts.
-Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t rounds);
+// `solver_mode` is 0 to 5: the higher, the sooner bodies stand still. Without gravity the earth's counts. `tolerance`
+// (m) is how exactly contacts are known.
+Calming calming(std::uint8_t solver_mode, const V3& gravity, std::uint32_t rounds, float tolerance = 0.02f);
 
 // The speed of A along the row, as seen from B.
 float speed_along(const Row& row, const Velocity& a, const Velocity& b);

@@ -8,10 +8,16 @@ namespace qv_physics::solver {
 
 namespace {
 
+using Mover = Scratch::Mover;
+
 // Everything about the rows that stays the same during a solve. Their indices are checked here, once.
 void prepare(std::span<const Body> bodies, std::span<SolverRow> rows, Scratch& scratch) {
     scratch.inv_inertia.resize(bodies.size());
     std::ranges::transform(bodies, scratch.inv_inertia.begin(), inv_inertia_world);
+    scratch.movers.resize(bodies.size());
+    std::ranges::transform(bodies, scratch.movers.begin(), [](const Body& body) {
+        return Mover{body.linear_velocity, body.angular_velocity, body.inv_mass};
+    });
 
     for (SolverRow& row : rows) {
         const Body& a = qv_base::at(bodies, row.body_a, "solver body");
@@ -29,20 +35,20 @@ void prepare(std::span<const Body> bodies, std::span<SolverRow> rows, Scratch& s
 }
 
 // What cannot be pushed is not written to either: thousands of rows share the ground, and each would wait for the last.
-void push(Body& body, const V3& linear, const V3& turn, float impulse) {
-    if (body.inv_mass == 0) return;
-    body.linear_velocity += linear * (body.inv_mass * impulse);
-    body.angular_velocity += turn * impulse;
+void push(Mover& mover, const V3& linear, const V3& turn, float impulse) {
+    if (mover.inv_mass == 0) return;
+    mover.linear_velocity += linear * (mover.inv_mass * impulse);
+    mover.angular_velocity += turn * impulse;
 }
 
-void apply(const SolverRow& row, std::span<Body> bodies, float impulse) {
-    push(bodies[row.body_a], row.lin_a, row.turn_a, row.scale_a * impulse);
-    push(bodies[row.body_b], row.lin_b, row.turn_b, row.scale_b * impulse);
+void apply(const SolverRow& row, std::span<Mover> movers, float impulse) {
+    push(movers[row.body_a], row.lin_a, row.turn_a, row.scale_a * impulse);
+    push(movers[row.body_b], row.lin_b, row.turn_b, row.scale_b * impulse);
 }
 
-float velocity_along(const SolverRow& row, std::span<const Body> bodies) {
-    const Body& a = bodies[row.body_a];
-    const Body& b = bodies[row.body_b];
+float velocity_along(const SolverRow& row, std::span<const Mover> movers) {
+    const Mover& a = movers[row.body_a];
+    const Mover& b = movers[row.body_b];
     return dot(row.lin_a, a.linear_velocity) + dot(row.ang_a, a.angular_velocity) +  //
            dot(row.lin_b, b.linear_velocity) + dot(row.ang_b, b.angular_velocity);
 }
@@ -54,16 +60,16 @@ float friction_limit(const SolverRow& row, std::span<const SolverRow> rows) {
     return row.mu * load;
 }
 
-void correct(SolverRow& row, std::span<Body> bodies, std::span<const SolverRow> rows, float relaxation) {
+void correct(SolverRow& row, std::span<Mover> movers, std::span<const SolverRow> rows, float relaxation) {
     const float hi = row.is_friction ? friction_limit(row, rows) : row.hi;
     const float lo = row.is_friction ? -hi : row.lo;
     if (!(lo <= hi)) qv_base::fatal("the bounds of a solver row are not in order");
 
-    const float error = row.rhs - velocity_along(row, bodies) - row.soft_term * row.impulse;
+    const float error = row.rhs - velocity_along(row, movers) - row.soft_term * row.impulse;
     const float impulse = std::clamp(row.impulse + error * row.eff_mass * relaxation, lo, hi);
     const float change = impulse - row.impulse;
     row.impulse = impulse;
-    if (change != 0) apply(row, bodies, change);
+    if (change != 0) apply(row, movers, change);
 }
 
 }  // namespace
@@ -71,11 +77,15 @@ void correct(SolverRow& row, std::span<Body> bodies, std::span<const SolverRow> 
 void solve(std::span<Body> bodies, std::span<SolverRow> rows, std::uint32_t iterations, float relaxation,
            Scratch& scratch) {
     prepare(bodies, rows, scratch);
-    for (const SolverRow& row : rows) {
-        if (row.impulse != 0) apply(row, bodies, row.impulse);  // what held last time holds most of it this time
+    for (const SolverRow& row : rows) {  // what held last time holds most of it this time
+        if (row.impulse != 0) apply(row, scratch.movers, row.impulse);
     }
     for (std::uint32_t pass = 0; pass < iterations; ++pass) {
-        for (SolverRow& row : rows) correct(row, bodies, rows, relaxation);
+        for (SolverRow& row : rows) correct(row, scratch.movers, rows, relaxation);
+    }
+    for (std::size_t id = 0; id < bodies.size(); ++id) {
+        bodies[id].linear_velocity = scratch.movers[id].linear_velocity;
+        bodies[id].angular_velocity = scratch.movers[id].angular_velocity;
     }
 }
 

@@ -42,6 +42,13 @@ namespace solver {
 
 // What the solver needs beside the rows; kept by the caller so that a step allocates nothing.
 struct Scratch {
+    // Bodies are large, and each row reads two of them in each pass: what it needs of them lies close together.
+    struct Mover {
+        V3 linear_velocity, angular_velocity;
+        float inv_mass = 0;
+    };
+
+    std::vector<Mover> movers;    // by body
     std::vector<M3> inv_inertia;  // by body
 };
 

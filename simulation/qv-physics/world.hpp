@@ -145,8 +145,9 @@ private:
         Aabb box;
         std::uint32_t filter_info = 0;
         std::unique_ptr<PhantomListener> listener;
-        std::vector<BodyId> inside = {};   // ascending
-        std::vector<BodyId> refused = {};  // ascending: overlap it too, but the listener did not want them
+        std::vector<BodyId> inside = roomy<BodyId>(64);  // ascending
+        std::vector<BodyId> refused =
+            roomy<BodyId>(64);  // ascending: overlap it too, but the listener did not want them
     };
 
     struct Ray;
@@ -191,9 +192,10 @@ private:
     // Working memory of a step, kept so that a step allocates nothing.
     struct Scratch {
         std::vector<BodyPair> changed_pairs = roomy<BodyPair>(64);
+        std::vector<Pair> opened_pairs = roomy<Pair>(64);
         std::vector<RawContact> contacts = roomy<RawContact>(64);
-        std::vector<V3> known_places = roomy<V3>(64);          // of the pair's contact points in the step before
-        std::vector<RawContact> side = roomy<RawContact>(64);  // the contacts of one manifold
+        std::vector<WorldPoint> known = roomy<WorldPoint>(64);  // the pair's contact points of the step before
+        std::vector<RawContact> side = roomy<RawContact>(64);   // the contacts of one manifold
         ManifoldChanges changes;
         std::vector<BodyId> waking;
         std::vector<Touching> touching = roomy<Touching>(64);
@@ -231,6 +233,7 @@ private:
     bool may_collide(const BodyPair& bodies) const;
     bool has_moved(const Pair& pair) const;
     void close_pair(Pair& pair);
+    void merge_in(std::vector<Pair>& opened);
     std::uint32_t take_manifold();
     void release_manifold(std::uint32_t place);
     void find_contacts(const Pair& pair);
@@ -251,7 +254,7 @@ private:
     Broadphase broadphase_;
     std::vector<Joint> joints_;
     std::vector<Phantom> phantoms_;
-    std::vector<BodyId> overlaps_;  // of the phantom that is being updated
+    std::vector<BodyId> overlaps_ = roomy<BodyId>(64);  // of the phantom that is being updated
     ContactListeners listeners_;
     std::uint64_t steps_ = 0;
     bool is_telling_ = false;  // a listener is being told something at this moment

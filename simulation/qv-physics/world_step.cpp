@@ -84,39 +84,44 @@ void World::sync_pairs() {
     changed.insert(changed.end(), broadphase_.added.begin(), broadphase_.added.end());
     broadphase_.removed.clear();
     broadphase_.added.clear();
-    if (!changed_bodies_.empty()) {
-        std::ranges::sort(changed_bodies_);
-        const auto has_changed = [&](BodyId id) { return std::ranges::binary_search(changed_bodies_, id); };
-        std::ranges::copy_if(broadphase_.pairs(), std::back_inserter(changed), [&](const BodyPair& bodies) {
-            return has_changed(bodies.first) || has_changed(bodies.second);
-        });
-        changed_bodies_.clear();
-    }
+    for (const BodyId id : changed_bodies_) broadphase_.pairs_of(id, changed);
+    changed_bodies_.clear();
     std::ranges::sort(changed);
     const auto repeated = std::ranges::unique(changed);
     changed.erase(repeated.begin(), repeated.end());
 
-    // All that parted goes in one sweep, and all that met comes in one merge: a heap has tens of thousands of pairs.
-    const std::size_t known = pairs_.size();
+    // A heap has tens of thousands of pairs: what parted goes in one sweep, and what met comes in one merge.
+    std::vector<Pair>& opened = scratch_.opened_pairs;
     bool parted = false;
     for (const BodyPair& bodies : changed) {
-        const auto end = pairs_.begin() + static_cast<std::ptrdiff_t>(known);
-        const auto place = std::ranges::lower_bound(pairs_.begin(), end, bodies, {}, &Pair::bodies);
-        const bool is_open = place != end && place->bodies == bodies;
+        const auto place = std::ranges::lower_bound(pairs_, bodies, {}, &Pair::bodies);
+        const bool is_open = place != pairs_.end() && place->bodies == bodies;
         // A box that jumped past another has met it and parted in one go: only what the boxes do now counts.
         const bool should_be_open = broadphase_.holds(bodies) && may_collide(bodies);
         if (should_be_open && is_open) place->is_settled = false;
-        if (should_be_open && !is_open) pairs_.push_back({bodies, {{take_manifold()}}});
+        if (should_be_open && !is_open) opened.push_back({bodies, {{take_manifold()}}});
         if (!should_be_open && is_open) {
             close_pair(*place);
             parted = true;
         }
     }
-    if (pairs_.size() > known) {
-        std::inplace_merge(pairs_.begin(), pairs_.begin() + static_cast<std::ptrdiff_t>(known), pairs_.end(),
-                           [](const Pair& a, const Pair& b) { return a.bodies < b.bodies; });
-    }
     if (parted) std::erase_if(pairs_, [](const Pair& pair) { return pair.sides.count == 0; });
+    merge_in(opened);
+}
+
+// Both lists are in order. Goes from the back, so that it needs no memory beside them, and empties the list.
+void World::merge_in(std::vector<Pair>& opened) {
+    std::size_t old = pairs_.size();
+    std::size_t place = old + opened.size();
+    pairs_.resize(place);
+    while (!opened.empty()) {
+        if (old > 0 && opened.back().bodies < pairs_[old - 1].bodies) {
+            pairs_[--place] = pairs_[--old];
+        } else {
+            pairs_[--place] = opened.back();
+            opened.pop_back();
+        }
+    }
 }
 
 bool World::may_collide(const BodyPair& bodies) const {
@@ -127,6 +132,7 @@ bool World::may_collide(const BodyPair& bodies) const {
            filter_.is_collision_enabled(a.filter_info, b.filter_info);
 }
 
+// Leaves it without sides, to be taken out of the list.
 void World::close_pair(Pair& pair) {
     for (const std::uint32_t side : pair.sides) {
         for (const ContactPoint& point : std::as_const(manifolds_[side]).points()) {
@@ -203,16 +209,16 @@ void World::narrow_phase() {
 void World::find_contacts(const Pair& pair) {
     const Body& a = bodies_[pair.bodies.first];
     const Body& b = bodies_[pair.bodies.second];
-    scratch_.known_places.clear();
+    scratch_.known.clear();
     for (const std::uint32_t side : pair.sides) {
         for (const ContactPoint& point : std::as_const(manifolds_[side]).points()) {
-            scratch_.known_places.push_back(Manifold::eval(point, a.transform, b.transform).position);
+            scratch_.known.push_back(Manifold::eval(point, a.transform, b.transform));
         }
     }
     scratch_.contacts.clear();
     const auto [mesh, other] = a.shape.kind() == ShapeKind::Mesh ? std::tie(a, b) : std::tie(b, a);
     narrow::collide(a.shape, a.transform, b.shape, b.transform, settings_.margin, scratch_.contacts,
-                    {filter_, other.filter_info, mesh.filter_info}, scratch_.known_places);
+                    {filter_, other.filter_info, mesh.filter_info}, scratch_.known);
 }
 
 // Moves the contacts of one side from all that were found to a list of their own. What faces another way than any side

@@ -31,7 +31,7 @@ public:
     void count_frame();  // unless a playback runs
 
     // Which frame the subsystems show in this tick, counted from the oldest; nothing when no playback runs. It leads
-    // from the first frame of the playback forward to the newest; whoever winds back shows them in reverse.
+    // from the first frame of the playback forward to the newest; a race that winds back shows them in reverse.
     std::optional<std::uint32_t> step_playback();
     void stop_playback();
     void restart();  // forgets the past

@@ -6,8 +6,8 @@
 
 namespace qv_vehicle {
 
-// What an explosion or a near miss does to a car that keeps driving. Whoever sets one off writes its time and values;
-// the car works them off.
+// What an explosion or a near miss does to a car that keeps driving. A power play writes its time and values, and the
+// car works them off.
 struct AreaEffect {
     // A shove along `direction` (world, unit) until the car moves that way with |side_speed|. A negative speed shoves
     // the other way.

@@ -22,6 +22,7 @@ struct ContactEvent {
     V3 position;              // world space
     V3 normal;                // unit, from what was touched towards the car
     ContactVelocities velocities;
+    int part = 3;  // of the hull that was touched; 3 where its parts have no numbers
 
     // How fast the two ran into each other, along the normal. Negative when they parted.
     float closing_speed() const { return dot(velocities.other - velocities.car, normal); }

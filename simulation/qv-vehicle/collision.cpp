@@ -53,10 +53,6 @@ bool is_ground(const ContactInput& input, const ContactEvent& event, const Axes&
            (solid && upright && event.normal.y > 0.3f && !input.from_below);
 }
 
-bool is_wall(const ContactEvent& event) {
-    return std::abs(event.normal.y) < 0.7071f;
-}
-
 // The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and turn them in, and
 // floors throw them up. What the world took from the speed along a wall comes back where it was taken, as far as
 // nothing else is in the way. What gives way takes its share of the blow, and keeps it.
@@ -67,10 +63,10 @@ void slide_on(std::span<const ContactEvent> events, const ContactInput& input, C
     float walls = 0;
     bool on_something = false;
     for (const ContactEvent& event : events) {
-        on_something |= !is_wall(event);
+        on_something |= !is_wall(event.normal);
         if (event.gives_way) continue;
         free -= event.normal * std::min(dot(free - event.velocities.other, event.normal), 0.0f);
-        if (!is_wall(event)) continue;
+        if (!is_wall(event.normal)) continue;
         at_walls += event.position;
         ++walls;
     }
@@ -97,7 +93,7 @@ void slide_on(std::span<const ContactEvent> events, const ContactInput& input, C
     for (const ContactEvent& event : events) {
         if (event.gives_way) continue;
         const auto leaving = [&](const V3& v) { return dot(v - event.velocities.other, event.normal); };
-        const float bounce = is_wall(event) ? 0.2f : 0.0f;
+        const float bounce = is_wall(event.normal) ? input.wall_restitution : 0.0f;
         const float allowed = std::max(leaving(before), -bounce * leaving(before));
         velocity -= event.normal * std::max(leaving(velocity) - allowed, 0.0f);
     }
@@ -139,7 +135,8 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
     const Axes car = body.rotation_columns();
     for (const ContactEvent& event : std::views::reverse(events)) {
         if (const auto reason = is_crash(section, input, event, car)) {
-            result.crash = CrashSignal{*reason, event};
+            const bool is_certain = input.one_impact || *reason == CrashReason::Object;
+            result.crash = CrashSignal{*reason, event, is_certain ? event.part : -1};
             return result;
         }
         // What the car runs into head-on lies on neither side.

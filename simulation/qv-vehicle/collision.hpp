@@ -5,6 +5,7 @@
 #include <span>
 
 #include "qv-vehicle/chassis_contact.hpp"
+#include "qv-vehicle/hull_response.hpp"
 #include "qv-vehicle/interface.hpp"
 #include "qv-vehicle/settings.hpp"
 #include "qv-vehicle/snapshot.hpp"
@@ -17,6 +18,7 @@ enum class CrashReason : std::uint8_t { Object = 1, Environment = 2, Body = 3 };
 struct CrashSignal {
     CrashReason reason{};
     ContactEvent event;
+    int part = -1;  // of the hull that was hit; -1 when that is not certain
 };
 
 // Something that the car drives along or has run into with its side.
@@ -31,7 +33,9 @@ struct ContactInput {
     bool can_crash = true;  // whether this race plays crashes at all
     bool crashing = false;
     bool vulnerable = false;  // an area effect makes smaller hits wreck the car
+    bool one_impact = false;  // the tick has a single one, and a hard one: it is certain what it hit
     bool from_below = false;  // hits from underneath count like all others
+    float wall_restitution = HullSurfaces().level.wall.restitution;
     float dt = 0;
 };
 
@@ -46,8 +50,9 @@ namespace contact {
 std::optional<CrashReason> is_crash(const settings::Collision& section, const ContactInput& input,
                                     const ContactEvent& event, const Axes& car);
 
-// Goes through the contacts of a tick, the newest first, right after the world's step. A car that is not wrecked by
-// them keeps the speed that it had along a wall, and is thrown neither up nor round.
+// Tells what the contacts of a tick mean, and changes the car's speed and spin: one that is not wrecked by them keeps
+// the speed that it had along a wall, and is thrown neither up nor round. To be called right after the world's step;
+// goes from the newest contact to the oldest.
 ContactResult process_events(const settings::Collision& section, const ContactInput& input,
                              std::span<const ContactEvent> events, CarBody& body);
 
@@ -70,7 +75,7 @@ struct CollisionReport {
 
 // What collisions cost a car that drives on.
 struct CollisionState {
-    // Loose objects that were hit since the last update, by weight class. Whoever hears of a hit adds its effect.
+    // Loose objects that were hit since the last update, by weight class. A race that weighs them adds to `effect`.
     struct Objects {
         float effect = 0;
         float ratio = 0;  // 0 to 1: how much of the full deceleration the last ones cost

@@ -8,7 +8,7 @@
 namespace qv_vehicle {
 
 // Wrecks a car: notices what does it, draws a way to crash and plays it on the body, until the car is put back on the
-// road. Whoever does that also gives `state` its initial value and the body its own gravity back.
+// road. Putting it back also takes a new `state` and the body's own gravity.
 struct CrashMachine {
     std::shared_ptr<const CrashConfig> config;
     CrashState state;

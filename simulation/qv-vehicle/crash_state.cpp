@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qv-base/byte_cursor.hpp"
+#include "qv-base/fatal.hpp"
 #include "qv-vehicle/units.hpp"
 #include "qv-vehicle/x87.hpp"
 
@@ -52,6 +54,37 @@ int draw(const CrashConfig::Weights& weights, float total, CrashRandom& random) 
 }
 
 }  // namespace
+
+CrashState CrashState::from_image(std::span<const std::uint8_t> image) {
+    std::array<std::uint8_t, 304> bytes{};
+    if (image.size() > bytes.size()) qv_base::fatal("the image of a crash is too long");
+    std::ranges::copy(image, bytes.begin());
+    const auto u32 = [&](std::size_t offset) { return qv_base::load_u32(&bytes[offset]); };
+    const auto f32 = [&](std::size_t offset) { return qv_base::load_f32(&bytes[offset]); };
+    const auto vector = [&](std::size_t offset) { return V3{f32(offset), f32(offset + 4), f32(offset + 8)}; };
+
+    CrashState state;
+    const std::uint32_t cause = u32(8), mode = u32(12);
+    if (cause < static_cast<std::uint32_t>(CrashCause::None)) state.cause = static_cast<CrashCause>(cause);
+    if (mode < crash_mode::count) state.mode = static_cast<int>(mode);
+    state.start_push = vector(20);
+    state.time = f32(44);
+    state.wheel_friction_scale = f32(52);
+    state.center_of_mass = vector(56);
+    state.revs_limits = vector(72);
+    state.friction = f32(88);
+    for (std::size_t axis = 0; axis < state.spins.size(); ++axis) {
+        state.spins[axis].sign = f32(92 + 4 * axis);
+        state.spins[axis].revs = f32(104 + 4 * axis);
+    }
+    state.too_fast = bytes[128] != 0;
+    state.corner = bytes[140] != 0;
+    state.last_velocity = vector(160);
+    state.start_velocity = vector(176);
+    state.collision_speed = f32(288);
+    state.balanced = bytes[292] != 0;
+    return state;
+}
 
 int crash_classify::classify(CrashState& state, const CrashConfig& config, const CrashInput& input,
                              const RigidBodyView& body, const CornerWorld* world, CrashRandom& random) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <span>
 
 #include "qv-math/random.hpp"
 #include "qv-vehicle/crash_config.hpp"
@@ -72,6 +73,10 @@ struct CrashState {
     float friction = 0;             // of the hull
     V3 center_of_mass;              // car frame
     V3 revs_limits{0.5f, 5, 0.5f};  // about the car's axes
+
+    // The game keeps a running crash in 304 bytes. Takes over what has a known place there; the manoeuvre's phase
+    // begins anew. What a shorter image lacks is 0.
+    static CrashState from_image(std::span<const std::uint8_t> image);
 };
 
 // The level around the car, for feeling out what it has hit.

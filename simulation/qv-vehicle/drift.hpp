@@ -27,7 +27,7 @@ struct DriftResult {
 
 struct DriftState {
     bool drifting = false;
-    bool started = false, ended = false;  // events; whoever acts on one clears it
+    bool started = false, ended = false;  // events, cleared by what acts on them
     float timer = 0;                      // s: the drift's duration, or minus the time since it ended
     float last_duration = 0;              // s, of this drift or the last one
     float yaw_rate = 0;                   // rad/s, which the drift gives the car

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qv-vehicle/units.hpp"
+
 namespace qv_vehicle {
 
 // The wheels of an axle share their drive: neither runs away from the other.
@@ -37,12 +39,12 @@ static void push_body(std::array<Wheel, 4>& wheels, const WheelParams& front, co
         wheels[i].compute_forces(is_front ? front : rear, body, wheel, input.dt);
     }
 
-    // Of two wheels on an axle the first to push finds the other's push missing, and turns the car a little.
-    constexpr int substeps = 2;
-    for (int step = 1; step <= substeps; ++step)
+    // Of two wheels on an axle the first to push finds the other's push missing, and turns the car a little. The last
+    // visit makes up for it: a car that runs up a ramp on its front wheels alone would turn more and more.
+    for (const float ramp : {0.5f, 1.0f, 1.0f})
         for (const int i : {0, 1, 2, 3}) {
             Wheel& wheel = wheels[input.right_side_first ? i ^ 1 : i];
-            wheel.substep(body, input.dt, static_cast<float>(step) / substeps);
+            wheel.substep(body, input.dt, ramp);
         }
 
     limit_spread(wheels[2], wheels[3]);
@@ -53,7 +55,7 @@ void drive::run(std::array<Wheel, 4>& wheels, const WheelParams& front, const Wh
                 const SuspensionState& suspension, const DriveInput& input) {
     if (input.enabled) push_body(wheels, front, rear, body, suspension, input);
 
-    constexpr float fastest_spin = 80.45f;  // m/s: 180 mph
+    constexpr float fastest_spin = 180 * mps_per_mph;
     for (int i = 0; i < 4; ++i) {
         Wheel& wheel = wheels[i];
         wheel.grounded = suspension.wheels[i].grounded;

@@ -39,6 +39,7 @@ void HullHits::update(std::span<const ContactEvent> events, bool crashing, bool 
                                                        : nullptr;
         if (touch) *touch = {touch->contacts + 1, 0};
         hit_while_crashing |= crashing && event.is_vehicle();
+        if (touch == &barriers) barrier_point = event.position, barrier_normal = event.normal;
 
         constexpr float least_impact = 1;  // m/s; what the car lies or leans on is slower
         if (event.closing_speed() > least_impact) add_impact(event, airborne, body);

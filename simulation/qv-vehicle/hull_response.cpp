@@ -9,10 +9,6 @@ using qv_physics::PairClass;
 
 namespace {
 
-constexpr Surface wall{.friction = 0.1f, .restitution = 0.2f};
-constexpr Surface floor{.friction = 0.5f, .restitution = 0.2f};
-constexpr Surface loose_piece{.friction = 0.2f, .restitution = 0.2f};
-
 // On the side of the plane towards which its corners run clockwise: below it, as the plane of a hull is given.
 bool lies_below(const std::array<V3, 3>& plane, const V3& point) {
     const V3 down = direction_or(cross(plane[2] - plane[1], plane[2] - plane[0]), {});
@@ -23,9 +19,10 @@ bool lies_below(const std::array<V3, 3>& plane, const V3& point) {
 bool glides_over(const HullState& car, const V3& position, float up, std::span<const qv_physics::WorldPoint> touching) {
     const HullFilter& filter = car.filter;
     const bool upright_or_level = up < filter.upright || up > filter.level;
-    const bool hit = car.crash && car.crash->from_hit;
+    const bool catches = (car.crash && (car.crash->from_hit || car.crash->remote)) ||
+                         (filter.kind_limit >= 14 && filter.kind_limit <= 23);
     const auto is_low = [&](const V3& point) { return lies_below(filter.glide_plane, car.pose.apply_inv(point)); };
-    return filter.glides && !hit && !car.floors_only && car.speed * mph_per_mps > filter.least_glide_speed_mph &&
+    return filter.glides && !catches && !car.floors_only && car.speed * mph_per_mps > filter.least_glide_speed_mph &&
            upright_or_level && is_low(position) &&
            std::ranges::all_of(touching, is_low, &qv_physics::WorldPoint::position);
 }
@@ -51,13 +48,19 @@ Verdict filter(const HullState& car, PairClass pair, const V3& position, const V
     return Verdict::Keep;
 }
 
-std::optional<Surface> surface(const HullState& car, PairClass pair, const V3& normal) {
-    if (pair == PairClass::Vehicles) return Surface{car.car_friction, car.car_restitution};
-    if (is_loose_piece(pair)) return loose_piece;
+std::optional<HullSurfaces::Surface> surface(const HullState& car, PairClass pair, const V3& normal) {
+    const HullSurfaces& surfaces = car.surfaces;
+    if (pair == PairClass::Vehicles) return surfaces.vehicle;
+    if (is_loose_piece(pair)) return surfaces.loose_piece;
     if (pair != PairClass::VehicleAndEnvironment && pair != PairClass::VehicleAndKeyframed) return std::nullopt;
-    if (car.crash) return Surface{car.crash->friction, car.crash->from_hit ? 0.0f : car.crash->restitution};
-    const bool on_floor = normal.y >= 0.7f || dot(normal, car.pose.q.rotate({0, 1, 0})) >= 0.7f;
-    return on_floor ? floor : wall;
+    if (car.crash)
+        return HullSurfaces::Surface{car.crash->friction, car.crash->from_hit ? 0.0f : car.crash->restitution};
+
+    // A little less than for a floor: a slope of 45 degrees must not change its friction with each rounding.
+    constexpr float least_up = 0.7f;
+    const bool on_floor = normal.y >= least_up || dot(normal, car.pose.q.rotate({0, 1, 0})) >= least_up;
+    const HullSurfaces::Ground& ground = pair == PairClass::VehicleAndKeyframed ? surfaces.keyframed : surfaces.level;
+    return on_floor ? ground.floor : ground.wall;
 }
 
 }  // namespace qv_vehicle::hull_response

@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "qv-math/math.hpp"
+#include "qv-math/units.hpp"
 
 // The vehicle model sees its rigid body only through these: a body of the physics world when it races, a plain record
 // when it is tried without a world. World space, metres, seconds, radians.
@@ -13,6 +14,7 @@ using qv_math::M3;
 using qv_math::Quat;
 using qv_math::Tf;
 using qv_math::V3;
+using qv_math::game_units::mph_per_mps;
 
 // The axes of the car frame in the world: x to the left side, y up, z forward. (The driver's right is -x.)
 struct Axes {
@@ -79,7 +81,7 @@ public:
     V3 velocity, spin;
     float inv_mass = 0;
     V3 inv_inertia;                     // along the car's axes
-    std::optional<float> undo_gravity;  // kept for whoever makes it fall
+    std::optional<float> undo_gravity;  // only kept: nothing makes this body fall
     float linear_damping = 0, angular_damping = 0;
     V3 half_extents;  // of a hull about the centre of mass
 
@@ -102,8 +104,5 @@ public:
     Aabb shape_bounds() const override { return Aabb{-half_extents, half_extents}.transformed({rotation, position}); }
     V3 inverse_inertia_diagonal() const override { return inv_inertia; }
 };
-
-// Miles per hour in a metre per second, as the tuning values count them.
-inline constexpr float mph_per_mps = 2.2374146f;
 
 }  // namespace qv_vehicle

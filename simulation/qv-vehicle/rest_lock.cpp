@@ -8,7 +8,7 @@ RestEvent RestLock::update(const RestInput& input, CarBody& body) {
     constexpr float still = 0.25f;      // squares of m/s and rad/s together
     const float motion = length_squared(body.linear_velocity()) + length_squared(body.angular_velocity());
     const bool resting =
-        motion < still && input.throttle <= untouched && (input.handbrake || input.brake <= untouched);
+        !input.pushed && motion < still && input.throttle <= untouched && (input.handbrake || input.brake <= untouched);
     timer = resting ? timer + input.dt : 0;
 
     const bool wanted = input.hold || timer > time_to_lock;

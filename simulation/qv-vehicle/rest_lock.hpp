@@ -18,6 +18,7 @@ struct RestInput {
     float throttle = 0, brake = 0;
     bool handbrake = false;
     bool grounded = false;  // the car stands on its wheels
+    bool pushed = false;    // by something that moves: it must give way
     bool hold = false;      // it has to stand, whatever the driver does
     float dt = 0;
 };

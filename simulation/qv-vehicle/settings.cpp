@@ -1,5 +1,8 @@
 #include "qv-vehicle/settings.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 namespace qv_vehicle {
 
 namespace settings {
@@ -51,6 +54,40 @@ std::vector<const Description*> missing(const Params& params) {
         if (!read(params, value, scratch)) result.push_back(&value);
     }
     return result;
+}
+
+namespace {
+
+// Far above every tuning value, and low enough that no product of a few of them leaves the range of a float.
+bool is_sane(float value) {
+    return std::abs(value) < 1e7f;  // not-a-number fails as well
+}
+
+bool is_sane(bool) {
+    return true;
+}
+
+bool is_sane(const V3& value) {
+    return is_sane(value.x) && is_sane(value.y) && is_sane(value.z);
+}
+
+bool is_sane(const std::array<float, surface_count>& values) {
+    return std::ranges::all_of(values, [](float value) { return is_sane(value); });
+}
+
+bool is_sane(const Curve& curve) {
+    return is_sane(curve.x_max) &&
+           std::ranges::all_of(curve.samples, [&](float sample) { return is_sane(sample * curve.y_scale); });
+}
+
+}  // namespace
+
+const Description* absurd(VehicleSettings settings) {
+    const auto is_fine = [&](const Description& value) {
+        return std::visit([](const auto* field) { return is_sane(*field); }, value.field(settings));
+    };
+    const auto first = std::ranges::find_if_not(table(), is_fine);
+    return first != table().end() ? &*first : nullptr;
 }
 
 }  // namespace settings

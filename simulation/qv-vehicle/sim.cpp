@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <utility>
 
 #include "qv-vehicle/body_command.hpp"
@@ -35,7 +36,9 @@ void VehicleSim::place(const RigidBodyView& body, const std::optional<std::array
 }
 
 StepResult VehicleSim::step(const VehicleTick& tick) {
-    const Controls controls = crashing() ? Controls{.handbrake = true} : tick.controls.within_range();  // nobody drives a wreck
+    // Nobody drives a wreck, and its wheels hardly turn: it comes to a halt on its own.
+    constexpr Controls wreck{.handbrake = true};
+    const Controls controls = crashing() ? wreck : tick.controls.within_range();
     return run_stages({tick.body, controls, tick.hits, tick.clearance, tick.crash, tick.dt});
 }
 
@@ -70,12 +73,12 @@ StepResult VehicleSim::run_stages(const VehicleTick& tick) {
     const CollisionInput collided{
         .obstacle = obstacle, .nemesis = std::exchange(influence.nemesis_hit, false), .full_stop = hold, .dt = tick.dt};
     StepResult result{.collision = collision.update(settings->collision, collided, tick.body)};
-    contacts.clear();
 
     if (!crashing()) {
         steady(tick);
         result.rest = run_rest_lock(tick);
     }
+    contacts.clear();
     linear_velocity = tick.body.linear_velocity();
     angular_velocity = tick.body.angular_velocity();
     return result;
@@ -83,16 +86,19 @@ StepResult VehicleSim::run_stages(const VehicleTick& tick) {
 
 void VehicleSim::take_contacts(const VehicleTick& tick) {
     since_contact = contacts.touching() ? 0 : since_contact + tick.dt;
+    hull_hits.update(contacts.events, crashing(), air.state == AirState::Airborne, tick.body, tick.dt);
+    constexpr float hard = 1;  // m/s
     const ContactInput input{
         .velocity_before = linear_velocity,
         .air_state = air.state,
         .can_crash = crash && tick.crash,
         .crashing = crashing(),
         .vulnerable = area_effect.effect_time > 0,
+        .one_impact = hull_hits.impacts == 1 && length(hull_hits.last->speed_change) > hard,
         .from_below = influence.wrecked_from_below,
+        .wall_restitution = hull_surfaces.level.wall.restitution,
         .dt = tick.dt,
     };
-    hull_hits.update(contacts.events, crashing(), air.state == AirState::Airborne, tick.body, tick.dt);
     const ContactResult result = contact::process_events(settings->collision, input, contacts.events, tick.body);
     crash_signal = result.crash;
     obstacle = result.obstacle;
@@ -129,7 +135,8 @@ void VehicleSim::run_stranded(const VehicleTick& tick) const {
     stranded::update(input, tick.body);
 }
 
-// A car that hangs on something with its driven wheels in the air cannot get away. Who asks for it puts it back.
+// A car that hangs on something with its driven wheels in the air cannot get away. Races that set
+// `influence.looks_for_stuck` read `stuck` and put it back on the road.
 void VehicleSim::look_for_stuck(float dt) {
     constexpr float slow_mph = 5, patience = 5;  // s
     int driven_wheels = 0;                       // on the ground
@@ -331,6 +338,15 @@ void VehicleSim::run_drive(const VehicleTick& tick) {
         input.rear_lateral_limit_scale = limit_scale.eval(drift.skid_angle);
 
     drive::run(wheels, settings->front_wheels, settings->rear_wheels, tick.body, suspension, input);
+    forget_whole_turns();
+}
+
+// After hours on the road a float would hold the way of a wheel only in steps that can be seen.
+void VehicleSim::forget_whole_turns() {
+    for (int i = 0; i < 4; ++i) {
+        const float circumference = 2 * std::numbers::pi_v<float> * settings->suspension.axle(i).wheel_radius;
+        if (circumference > 0) wheels[i].rolled = std::fmod(wheels[i].rolled, circumference);
+    }
 }
 
 void VehicleSim::run_greased_wall(const VehicleTick& tick) const {
@@ -389,11 +405,16 @@ void VehicleSim::steady(const VehicleTick& tick) const {
 }
 
 RestEvent VehicleSim::run_rest_lock(const VehicleTick& tick) {
+    const auto pushes = [](const ContactEvent& event) {
+        constexpr float slowest = 0.05f;  // m/s: what leans on the car trembles a little
+        return dot(event.velocities.other, event.normal) > slowest;
+    };
     const RestInput input{
         .throttle = tick.controls.throttle,
         .brake = tick.controls.brake,
         .handbrake = tick.controls.handbrake,
         .grounded = air.state == AirState::Grounded,
+        .pushed = std::ranges::any_of(contacts.events, pushes),
         .hold = hold,
         .dt = tick.dt,
     };

@@ -53,7 +53,7 @@ struct VehicleState {
     RestLock rest_lock;
 
     CollisionState collision;
-    SideHit side_hit;  // written by whoever makes one driver push another aside
+    SideHit side_hit;  // written by races in which drivers push each other aside
     AreaEffect area_effect;
     std::optional<Obstacle> obstacle;  // of this tick
     std::optional<CrashSignal> crash_signal;
@@ -101,6 +101,7 @@ public:
     bool hold = false;                  // keeps the car where it stands, whatever the driver does
     Influence influence;
     HullFilter hull_filter;
+    HullSurfaces hull_surfaces;
     in_air::Aid in_air_aid;
     std::optional<CrashBlow> blow;  // wrecks the car in the next tick
 
@@ -139,6 +140,7 @@ private:
     void steady(const VehicleTick& tick) const;
     RestEvent run_rest_lock(const VehicleTick& tick);
 
+    void forget_whole_turns();
     void roll_along(float speed_change);
     float since_drift() const;
     bool sliding() const { return air.state == AirState::Airborne || drift.drifting; }

@@ -14,8 +14,8 @@ using qv_math::mix;
 
 namespace {
 
-constexpr float boost_speed_mph = 130;    // above it a boost helps to steer
-constexpr float drag_scale = 2.2374146f;  // m/s² at a tuned drag of 1
+constexpr float boost_speed_mph = 130;     // above it a boost helps to steer
+constexpr float drag_scale = mph_per_mps;  // m/s² at a tuned drag of 1
 
 // How far x lies between `from` and `to`, 0 to 1; 0 where they leave nothing between them.
 float share(float x, float from, float to) {

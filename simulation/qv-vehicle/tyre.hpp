@@ -26,7 +26,7 @@ struct Wheel {
     // Kept from tick to tick.
     float spin = 0;       // m/s, of the tread
     float fake_spin = 0;  // m/s, a spin for the eye and the ear only
-    float rolled = 0;     // m, of tread
+    float rolled = 0;     // m, of tread, without whole turns
     bool grounded = false;
 
     // Measured at the start of the tick.

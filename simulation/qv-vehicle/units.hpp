@@ -1,10 +1,13 @@
 #pragma once
 
-// What the tuning values are counted in, and the simulation is not. (mph_per_mps stands with the body interfaces.)
+#include "qv-math/units.hpp"
+
+// What turns tuning values into what the simulation counts in. (mph_per_mps stands with the body interfaces.)
 namespace qv_vehicle {
 
-inline constexpr float mps_per_mph = 0.44694445f;
-inline constexpr float radians_per_degree = 0.017453292f;
+using qv_math::radians_per_degree;
+using qv_math::game_units::mps_per_mph;
+
 inline constexpr float gravity = 9.81f;  // m/s²: cars fall more gently than everything else
 
 // a / b, or 0 where a tuning value that a car's text lacks would make it a division by zero.

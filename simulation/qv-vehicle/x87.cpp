@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "qv-base/numbers.hpp"
+#include "qv-math/units.hpp"
 
 namespace qv_vehicle::x87 {
 
@@ -127,7 +128,7 @@ std::optional<float> certain_wave(double angle, double wave, double factor = 1) 
 
 constexpr X80 pi = {3.141592653589793, 1.2246467991473532e-16};
 constexpr X80 half_pi = {1.5707963267948966, 6.123233995736766e-17};
-constexpr double degrees_per_radian = 57.2957763671875;  // the nearest float, which is not the nearest double
+constexpr double degrees_per_radian = qv_math::game_units::degrees_per_radian;
 
 }  // namespace
 

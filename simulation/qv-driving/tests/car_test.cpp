@@ -49,6 +49,22 @@ TEST(Car, HasTheMassOfABoxOfItsSize) {
     EXPECT_FALSE(CarSpec::from_params(TextParams::parse("!directory: /Vehicles/Config").value()).can_drive());
 }
 
+TEST(Car, RefusesNumbersThatAreNone) {
+    const float nan = std::numeric_limits<float>::quiet_NaN();
+    for (const float bad : {nan, 1e30f}) {
+        CarSpec spec = demo_car_spec();
+        auto settings = *spec.settings;
+        settings.suspension.front_axle.wheel_radius = bad;
+        spec.settings = std::make_shared<const qv_vehicle::VehicleSettings>(std::move(settings));
+        EXPECT_EQ(spec.fault(), "Suspension/FrontAxle/WheelRadius is no sensible number");
+
+        demo::ByteBuilder wheels;
+        wheels.u32(1).u32(4);
+        for (int i = 0; i < 12; ++i) wheels.f32(i == 7 ? bad : 1);
+        EXPECT_FALSE(wheel_centres(wheels.bytes));
+    }
+}
+
 TEST(Car, LooksWhereItsFramePoints) {
     struct Case {
         V3 forward, up, x, y, z;
@@ -84,6 +100,19 @@ TEST(Car, ParksOnItsSpringsAndStaysThere) {
     EXPECT_EQ(track.status.mph, 0);
 }
 
+TEST(Car, GivesWayToWhatPushesItSlowlyWhileItIsParked) {
+    TestTrack track;
+    track.run(300);
+    const auto pusher = track.world.add_body({.shape = {qv_physics::Box{{1, 1, 0.5f}}},
+                                              .transform = {{}, {0, 1, 3}},
+                                              .motion = qv_physics::MotionType::Keyframed,
+                                              .filter_info = qv_vehicle::layer::keyframed});
+    track.world.set_velocity(pusher, {0, 0, -0.3f}, {});
+    track.run(600);
+    EXPECT_NEAR(track.world.body(pusher).transform.p.z, 0, 0.01f);
+    EXPECT_LT(track.origin().z, -2.3f);  // half of both stands between their middles
+}
+
 TEST(Car, SpeedsUpAsItsEngineCurveSays) {
     TestTrack track;
     track.run(60);
@@ -116,6 +145,17 @@ TEST(Car, ClimbsARamp) {
     }
     EXPECT_NEAR(track.origin().y, 8, 0.2f);
     EXPECT_GT(track.velocity().y, 2);
+}
+
+TEST(Car, KeepsItsLineOnARampThatItHitsStraight) {
+    TestTrack track({0, 0, -40});
+    track.add(plate({{{-20, 0, 0}, {-20, 18, 60}, {20, 18, 60}, {20, 0, 0}}}, 6, 4));
+    track.run(60);
+    track.world.set_velocity(track.car.body(), {0, 0, 45}, {});
+    for (qv_vehicle::Wheel& wheel : track.car.sim().wheels) wheel.spin = 45;
+    while (track.origin().z < 30) track.tick({.throttle = 0.3f});
+    EXPECT_NEAR(track.origin().x, 0, 0.05f);
+    EXPECT_NEAR(track.velocity().x, 0, 0.1f);
 }
 
 // What it loses is the speed straight into the ramp.
@@ -160,7 +200,7 @@ TEST(Car, BacksAwayFromAWallWithAWheelInTheAir) {
     }
 }
 
-// What a driver does who is out of the race. On a slope the brakes hold the car too.
+// As a driver does after the finish. On a slope the brakes hold the car too.
 TEST(Car, StandsStillWithBothBrakesOn) {
     for (const float slope : {0.0f, 0.1f}) {
         TestTrack track({0, 0, 100}, heading(180));

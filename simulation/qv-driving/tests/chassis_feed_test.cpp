@@ -68,14 +68,17 @@ TEST(ChassisListener, AMovingCarGlidesOverLowEdges) {
 }
 
 TEST(ChassisListener, LoosePiecesFlyOutOfTheWay) {
-    const auto contact = Feed().answer(front_hit(PairClass::PropAndPiece));
+    Feed feed;
+    const auto contact = feed.answer(front_hit(PairClass::PropAndPiece));
     EXPECT_EQ(contact.scale_a, 2000);
     EXPECT_EQ(contact.scale_b, 0.1f);
+    EXPECT_EQ(feed.record->mass_scales.size(), 1);
+    feed.listener.contact_removed(contact);
+    EXPECT_EQ(feed.record->ended, std::vector{PairClass::PropAndPiece});
 }
 
 TEST(ChassisListener, APushedCarMeetsNoOtherCars) {
     Feed feed;
-    feed.record->car.car_friction = 0.5f;
     EXPECT_FALSE(feed.answer(front_hit(PairClass::Vehicles)).disabled);
     feed.record->car.pushed = true;
     EXPECT_TRUE(feed.answer(front_hit(PairClass::Vehicles)).disabled);

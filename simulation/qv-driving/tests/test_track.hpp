@@ -22,7 +22,7 @@ inline CarSpec demo_car_spec() {
 using Corners = std::array<qv_math::V3, 4>;
 
 // A flat piece of ground or wall, in cells of two triangles as levels have them. The corners go round it,
-// anti-clockwise for who looks at its front.
+// anti-clockwise as seen from its front.
 inline qv_physics::Mesh plate(const Corners& corners, int columns, int rows) {
     const auto& [a, b, c, d] = corners;
     std::vector<qv_math::V3> vertices;

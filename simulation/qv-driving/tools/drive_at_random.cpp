@@ -217,8 +217,8 @@ void drive(const DriveOptions& options) {
             const float height = after.y - ground_height(after.x, after.z);
             highest = std::max(highest, height);
 
-            // Who lies there without a wheel on the ground waits to be put back, as in a race, and so does who has
-            // fallen out of the world.
+            // A car that lies there without a wheel on the ground waits to be put back, as in a race, and so does one
+            // that has fallen out of the world.
             const bool lies = status.grounded_wheels == 0 && status.mph < 5;
             lying = lies ? lying + 1 : 0;
             const bool fell = !(height > -10);

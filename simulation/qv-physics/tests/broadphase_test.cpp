@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <limits>
+#include <map>
 #include <random>
 
 #include "qv-base/fatal.hpp"
@@ -43,7 +44,7 @@ TEST(Broadphase, PairsTouchingBoxesAndReportsEachChange) {
     EXPECT_THAT(found, ElementsAre(0, 4));
 }
 
-TEST(Broadphase, EndsUpWithExactlyTheOverlappingPairsHoweverTheBoxesJump) {
+TEST(Broadphase, ReportsAddUpToTheOverlappingPairsHoweverTheBoxesJump) {
     constexpr std::uint32_t count = 40;
     std::mt19937 random(3);
     // Whole numbers on a small grid: many ends fall on the same value.
@@ -52,6 +53,7 @@ TEST(Broadphase, EndsUpWithExactlyTheOverlappingPairsHoweverTheBoxesJump) {
         return unit_box_at({coordinate(), coordinate(), coordinate()});
     };
     std::vector<std::optional<Aabb>> boxes(count);
+    std::map<BodyPair, int> meetings;  // of each pair, less its partings
     Broadphase broadphase;
     for (int round = 0; round < 3000; ++round) {
         const std::uint32_t id = random() % count;
@@ -66,13 +68,17 @@ TEST(Broadphase, EndsUpWithExactlyTheOverlappingPairsHoweverTheBoxesJump) {
             broadphase.update(id, *boxes[id]);
         }
 
-        std::vector<BodyPair> expected;
+        for (const BodyPair& pair : broadphase.added) ++meetings[pair];
+        for (const BodyPair& pair : broadphase.removed) --meetings[pair];
+        broadphase.added.clear();
+        broadphase.removed.clear();
+
         for (std::uint32_t a = 0; a < count; ++a) {
             for (std::uint32_t b = a + 1; b < count; ++b) {
-                if (boxes[a] && boxes[b] && boxes[a]->overlaps(*boxes[b])) expected.emplace_back(a, b);
+                const bool overlap = boxes[a] && boxes[b] && boxes[a]->overlaps(*boxes[b]);
+                ASSERT_EQ(meetings[BodyPair(a, b)], overlap) << "round " << round;
             }
         }
-        ASSERT_EQ(broadphase.pairs(), expected) << "round " << round;
     }
 }
 

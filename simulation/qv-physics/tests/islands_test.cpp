@@ -132,6 +132,8 @@ TEST(RowSolver, ModesCalmSlowBodiesMoreOrLess) {
     EXPECT_FLOAT_EQ(game.standstill, 0.025f);
     EXPECT_FLOAT_EQ(game.inv_linear, 1 / 0.16f);
     EXPECT_FLOAT_EQ(row_solver::calming(2, {}, 8).inv_linear, 1 / 0.0981f);
+    EXPECT_FLOAT_EQ(game.ways[1], 0.0064f);
+    EXPECT_NEAR(game.turns[0], 0.0016f, 5e-5f);
 
     const qv_base::FatalThrows throws;
     EXPECT_THROW(row_solver::calming(6, {}, 8), qv_base::FatalError);
@@ -224,6 +226,43 @@ TEST(PackedOrientation, IsAHundredthExact) {
     const Quat back = island::unpack_quat(island::pack_quat(turn));
     for (const auto& [a, b] : {std::pair{turn.x, back.x}, {turn.y, back.y}, {turn.z, back.z}, {turn.w, back.w}})
         EXPECT_NEAR(a, b, 0.005f);
+}
+
+TEST(Inactivity, CountsTheLooksAtWhichABodyHasHardlyMoved) {
+    const row_solver::Calming game = row_solver::calming(2, {0, -16, 0}, 8);
+    island::Inactivity inactivity;
+    const auto after = [&](int steps, const V3& place) {
+        int count = 0;
+        while (steps-- > 0) count = inactivity.update({{}, place}, game.ways, game.turns);
+        return count;
+    };
+    EXPECT_EQ(after(4, {5, 0, 0}), 0);
+    EXPECT_EQ(after(12, {5, 0, 0}), 3);
+    EXPECT_EQ(after(4, {5.05f, 0, 0}), 4) << "by the wide measure";
+    EXPECT_EQ(after(4, {5.2f, 0, 0}), 0);
+    EXPECT_EQ(after(2000, {5.2f, 0, 0}), 127);
+}
+
+TEST(Islands, ReportsWhatHoldsEachPoint) {
+    std::vector<Body> bodies{Body(ground()), Body(dynamic(cube(), {0, 0.5f, 0}))};
+    Manifold manifold;
+    ManifoldChanges changes;
+    const std::array below{RawContact{.position = {0, 0, 0}, .normal = {0, 1, 0}}};
+    manifold.update(below, bodies[0].transform, bodies[1].transform, 0.5f, 0, changes);
+    const V3 gravity{0, -16, 0};
+    bodies[1].linear_velocity = gravity * (1 / 60.0f);
+    Islands islands;
+    islands.begin({.rows = {.dt = 1 / 60.0f, .rounds = 8, .tau = 0.9f}, .gravity = gravity}, bodies.size());
+    islands.add_contacts(bodies, {0, 1}, manifold);
+    islands.solve(bodies);
+    int points = 0;
+    islands.export_([&](const BodyPair& pair, float impulse, float separation) {
+        ++points;
+        EXPECT_EQ(pair, BodyPair(0, 1));
+        EXPECT_NEAR(impulse, 16 / 60.0f, 0.01f);
+        EXPECT_NEAR(separation, 0, 1e-3f);
+    });
+    EXPECT_EQ(points, 1);
 }
 
 TEST(Motion, ClassicIntegratorKeepsSpinsThatOneStepCannotTurn) {

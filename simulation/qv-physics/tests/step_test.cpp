@@ -528,5 +528,15 @@ TEST(Motion, SenselessSpeedsStopABodyAndHighOnesAreCut) {
     EXPECT_LT(length(world.body(neighbour).linear_velocity), 1);
 }
 
+// Its middle gets below the ground between two steps.
+TEST(WorldStep, AThinRodThatRollsStaysOnTheGround) {
+    World world;
+    world.add_body({.shape = floor_mesh(), .friction = 0.5f});
+    const BodyId id = world.add_body(dynamic({Box{{0.01f, 0.01f, 0.6f}}}, {3, 0.02f, 0}));
+    world.set_velocity(id, {}, {0, 0, 30});
+    run(world, 120);
+    EXPECT_NEAR(world.body(id).transform.p.y, 0, 0.03f);
+}
+
 }  // namespace
 }  // namespace qv_physics

@@ -256,6 +256,34 @@ TEST(CrashConfig, ReadsTheGamesImage) {
     EXPECT_THROW(CrashConfig::from_image(image), qv_base::FatalError);
 }
 
+TEST(CrashState, ReadsTheGamesImage) {
+    std::vector<std::uint8_t> image(304);
+    const auto store = [&](std::size_t offset, auto value) { std::memcpy(&image[offset], &value, sizeof value); };
+    store(8, 2u);
+    store(12, 14u);
+    store(60, 0.5f);
+    store(112, 2.5f);
+    store(140, std::uint8_t{1});
+    store(288, 70.0f);
+    CrashState state = CrashState::from_image(image);
+    EXPECT_EQ(state.cause, CrashCause::Collision);
+    EXPECT_EQ(state.mode, crash_mode::forward_flip);
+    EXPECT_EQ(state.center_of_mass, V3(0, 0.5f, 0));
+    EXPECT_EQ(state.spins[2].revs, 2.5f);
+    EXPECT_TRUE(state.corner);
+    EXPECT_EQ(state.collision_speed, 70);
+
+    store(8, 7u);
+    store(12, 29u);
+    state = CrashState::from_image(std::span(image).first(16));
+    EXPECT_EQ(state.cause, CrashCause::None);
+    EXPECT_EQ(state.mode, crash_mode::none);
+
+    const qv_base::FatalThrows throws;
+    image.push_back(0);
+    EXPECT_THROW(CrashState::from_image(image), qv_base::FatalError);
+}
+
 TEST(CrashConfig, NamesTheRangesThatTheGameSets) {
     CrashConfig config;
     for (const CrashParameter& parameter : crash_parameters(config)) {

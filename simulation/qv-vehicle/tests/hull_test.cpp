@@ -70,6 +70,9 @@ TEST(HullFilter, MayBeACarsOwn) {
     EXPECT_EQ(verdict(VehicleAndEnvironment, back, [](auto& car) { car.filter.glides = false; }), Verdict::Keep);
     EXPECT_EQ(verdict(VehicleAndEnvironment, back, [](auto& car) { car.filter.least_glide_speed_mph = 50; }),
               Verdict::Keep);
+    EXPECT_EQ(verdict(VehicleAndEnvironment, back, [](auto& car) { car.filter.kind_limit = 14; }), Verdict::Keep);
+    EXPECT_EQ(verdict(VehicleAndEnvironment, back, [](auto& car) { car.crash = HullState::Crash{.remote = true}; }),
+              Verdict::Keep);
     EXPECT_EQ(verdict(VehicleAndEnvironment, back,
                       [](auto& car) {
                           for (V3& corner : car.filter.glide_plane) corner.y = 0.1f;
