@@ -1,8 +1,18 @@
 #include "qv-base/files.hpp"
 
+#include <fcntl.h>
+#include <fmt/format.h>
+
+#ifdef _WIN32
+#include <io.h>
+#else
+#include <unistd.h>
+#endif
+
 #include <algorithm>
 #include <cerrno>
 #include <fstream>
+#include <random>
 #include <ranges>
 
 #include "qv-base/text.hpp"
@@ -37,15 +47,16 @@ std::error_code last_error() {
 
 std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const fs::path& path) {
     std::error_code error;
-    const std::uintmax_t size = fs::file_size(path, error);
-    if (error) return std::unexpected(error);
+    if (fs::is_directory(path, error)) return std::unexpected(std::make_error_code(std::errc::is_a_directory));
 
     errno = 0;
-    std::ifstream file(path, std::ios::binary);
-    std::vector<std::uint8_t> bytes(size);
-    if (!file.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(size))) {
-        return std::unexpected(last_error());
-    }
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    // Asked of the open file: another one may take its name at any moment.
+    const std::streamoff size = file.tellg();
+    if (size < 0) return std::unexpected(last_error());
+    std::vector<std::uint8_t> bytes(static_cast<std::size_t>(size));
+    file.seekg(0);
+    if (!file.read(reinterpret_cast<char*>(bytes.data()), size)) return std::unexpected(last_error());
     return bytes;
 }
 
@@ -60,29 +71,65 @@ fs::path behind_links(fs::path path) {
     return path;
 }
 
+namespace {
+
+// The standard library cannot wait until a file's content is on the disk.
+#ifdef _WIN32
+int open_again(const fs::path& path) {
+    return _wopen(path.c_str(), _O_RDWR);
+}
+int flush(int file) {
+    return _commit(file);
+}
+#else
+int open_again(const fs::path& path) {
+    return open(path.c_str(), O_RDONLY | O_CLOEXEC);
+}
+int flush(int file) {
+    return fsync(file);
+}
+#endif
+
+std::error_code flush_to_disk(const fs::path& path) {
+    errno = 0;
+    const int file = open_again(path);
+    if (file < 0) return last_error();
+    const std::error_code error = flush(file) == 0 ? std::error_code() : last_error();
+    close(file);
+    const bool is_unknown_here = error == std::errc::invalid_argument || error == std::errc::function_not_supported;
+    return is_unknown_here ? std::error_code() : error;  // some file systems have no such wait
+}
+
+std::error_code write_directly(const fs::path& path, std::span<const std::uint8_t> bytes) {
+    errno = 0;
+    std::ofstream file(path, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
+    file.close();
+    return file ? std::error_code() : last_error();
+}
+
+std::error_code replace_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
+    // A name of its own for each write: another program may store the same file at this moment.
+    fs::path written = path;
+    written += fmt::format(".{:08x}.new", std::random_device()());
+
+    std::error_code error = write_directly(written, bytes);
+    if (!error) error = flush_to_disk(written);  // first, else a power cut could leave the name without the content
+    if (!error) fs::rename(written, path, error);
+    std::error_code ignored;
+    if (error) fs::remove(written, ignored);
+    return error;
+}
+
+}  // namespace
+
 std::expected<void, std::error_code> write_file(const fs::path& named, std::span<const std::uint8_t> bytes) {
     const fs::path path = behind_links(named);
     // A pipe or a device (/dev/stdout) has no content to keep and must stay what it is.
     std::error_code ignored;
     const fs::file_status existing = fs::status(path, ignored);
-    const bool in_place = fs::exists(existing) && !fs::is_regular_file(existing);
-    fs::path written = path;
-    if (!in_place) written += ".new";
-
-    errno = 0;
-    std::ofstream file(written, std::ios::binary);
-    if (!file) return std::unexpected(last_error());
-    file.write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    file.close();
-
-    std::error_code error;
-    if (!file) {
-        error = last_error();
-    } else if (!in_place) {
-        fs::rename(written, path, error);
-    }
-    if (error) {
-        if (!in_place) fs::remove(written, ignored);
+    const bool is_kept = fs::exists(existing) && !fs::is_regular_file(existing);
+    if (const auto error = is_kept ? write_directly(path, bytes) : replace_file(path, bytes)) {
         return std::unexpected(error);
     }
     return {};

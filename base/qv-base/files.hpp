@@ -23,8 +23,9 @@ std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const std::f
 // The file that a path means: where it leads to when it is a symbolic link, even if nothing is there yet.
 std::filesystem::path behind_links(std::filesystem::path path);
 
-// Writes the file under a temporary name beside `path`, then renames it over: whatever fails, `path` holds either its
-// old content or all of the new, and no temporary file stays behind. The folder must exist. A symbolic link stays one.
+// Writes the file under a temporary name beside `path`, then renames it over: whatever fails, be it the power, and
+// whoever else writes it, `path` holds either its old content or all of one new one. The folder must exist. A symbolic
+// link stays one.
 [[nodiscard]] std::expected<void, std::error_code> write_file(const std::filesystem::path& path,
                                                               std::span<const std::uint8_t> bytes);
 

@@ -1,6 +1,8 @@
 #include "qv-assets/params.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -66,8 +68,10 @@ std::int32_t integer(std::string_view text) {
     return static_cast<std::int32_t>(negative ? 0 - value : value);
 }
 
+// 0 for what is no number, or none that a float can hold.
 float decimal(std::string_view text) {
-    return static_cast<float>(qv_base::parse_f64(text).value_or(0));
+    const double value = qv_base::parse_f64(text).value_or(0);
+    return std::abs(value) <= std::numeric_limits<float>::max() ? static_cast<float>(value) : 0;
 }
 
 std::string first_characters(std::string_view text, std::size_t count) {
@@ -94,6 +98,7 @@ private:
     bool entry(std::string_view name);
     void numeric_entry(std::string_view name, const Token& first);
     void append(std::string_view name, Value value, std::optional<Range> range = {});
+    void refuse(std::string_view name);
 
     Lexer lexer_;
     Lists lists_;
@@ -166,10 +171,10 @@ bool Parser::entry(std::string_view name) {
             break;
         case TokenKind::TooLong:
             ++params_.lex_errors;
-            ++params_.bad_values;
+            refuse(name);
             break;
         default:
-            ++params_.bad_values;
+            refuse(name);
     }
     return true;
 }
@@ -183,7 +188,7 @@ void Parser::numeric_entry(std::string_view name, const Token& first) {
         if (is_number(element)) {
             value = list(lexer_, element.text, integers);
         } else if (element.kind != TokenKind::CloseBracket) {
-            ++params_.bad_values;
+            refuse(name);
             return;
         }
     } else if (integers) {
@@ -195,12 +200,17 @@ void Parser::numeric_entry(std::string_view name, const Token& first) {
     if (const auto bounds = range(lexer_, integers)) {
         append(name, std::move(value), *bounds);
     } else {
-        ++params_.bad_values;
+        refuse(name);
     }
 }
 
 void Parser::append(std::string_view name, Value value, std::optional<Range> range) {
     params_.entries.push_back({range, dir_, std::string(name), std::move(value)});
+}
+
+void Parser::refuse(std::string_view name) {
+    ++params_.bad_values;
+    params_.refused.emplace_back(name);
 }
 
 }  // namespace

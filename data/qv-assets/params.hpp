@@ -48,9 +48,10 @@ struct Params {
 
     // What could not be read and was passed over.
     std::size_t empty_values = 0;
-    std::size_t skipped = 0;     // names without a "="
-    std::size_t bad_values = 0;  // values or ranges
-    std::size_t lex_errors = 0;  // tokens that are too long
+    std::size_t skipped = 0;           // names without a "="
+    std::size_t bad_values = 0;        // values or ranges
+    std::size_t lex_errors = 0;        // tokens that are too long
+    std::vector<std::string> refused;  // names of the entries with bad values
 };
 
 // The game's own reader takes a list that begins with an integer for one of integers and cuts the fractions off what

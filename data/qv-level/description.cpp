@@ -47,6 +47,13 @@ bool LevelArchives::exists(bool in_powerplays, std::string_view path) const {
                                [&](const ArkSource* archive) { return find_present(*archive, hash) != nullptr; });
 }
 
+std::expected<std::optional<std::vector<std::uint8_t>>, std::string> LevelArchives::find(bool in_powerplays,
+                                                                                         std::string_view path) const {
+    auto contents = by_path(in_powerplays, path);
+    if (!contents && exists(in_powerplays, path)) return std::unexpected("the archive is damaged here");
+    return contents;
+}
+
 std::optional<CollisionFile> collision_file(std::string_view level, const LevelFile& file,
                                             std::span<const std::uint8_t> bytes) {
     auto summary = collision::summarize(bytes);
@@ -99,9 +106,16 @@ private:
 
     // Whether the file is there, readable or not.
     bool read(const LevelFile& file, auto parse, auto& into) {
-        const auto bytes = archives_.file(file);
-        if (bytes) keep(file.path(archives_.level_name), parse(*bytes), into);
-        return bytes.has_value();
+        const std::string path = file.path(archives_.level_name);
+        const auto bytes = archives_.find(file.is_in_powerplay_archives(), path);
+        if (!bytes) {
+            level_.failures.push_back({path, bytes.error()});
+        } else if (*bytes) {
+            keep(path, parse(**bytes), into);
+        } else {
+            return false;
+        }
+        return true;
     }
 
     void require(LevelFile::Kind kind, auto parse, auto& into) {

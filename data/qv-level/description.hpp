@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <expected>
 #include <optional>
 #include <span>
 #include <string>
@@ -42,7 +43,11 @@ struct LevelArchives {
 
     // Looks in the power-play archives, or only in the level's own.
     std::optional<std::vector<std::uint8_t>> by_path(bool in_powerplays, std::string_view path) const;
-    bool exists(bool in_powerplays, std::string_view path) const;
+    bool exists(bool in_powerplays, std::string_view path) const;  // readable or not
+
+    // The same as by_path, but a file that is there and cannot be unpacked is an error.
+    std::expected<std::optional<std::vector<std::uint8_t>>, std::string> find(bool in_powerplays,
+                                                                              std::string_view path) const;
 };
 
 // A Havok file as it lies in the archive.

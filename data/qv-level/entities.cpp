@@ -1,6 +1,7 @@
 #include "qv-level/entities.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <compare>
 
 namespace qv_level::entities {
@@ -29,14 +30,28 @@ V3 read_vector(Reader& in) {
     return {x, y, z};
 }
 
+bool is_start(const Entity& entity) {
+    return entity.name.starts_with("Entity_StartPosition");
+}
+
+bool is_in_the_world(const V3& point) {
+    constexpr float farthest = 100'000;  // m
+    return std::abs(point.x) <= farthest && std::abs(point.y) <= farthest && std::abs(point.z) <= farthest;
+}
+
 Entity read_entity(Reader& in) {
     Entity entity;
     entity.name = in.text_until_nul();
     in.expect(in.u32() == payload_size, "unexpected entity payload size");
+    const std::uint64_t start = in.position();
     entity.position = read_vector(in);
     entity.vector = read_vector(in);
     for (V3& axis : entity.matrix) axis = read_vector(in);
     entity.order = in.f32();
+    // The car would race where nobody ever sees it.
+    in.expect(
+        !is_start(entity) || (is_in_the_world(entity.position) && std::ranges::all_of(entity.matrix, is_in_the_world)),
+        "start position out of the world", start);
     return entity;
 }
 
@@ -53,7 +68,7 @@ Result<Entities> Entities::parse(std::span<const std::uint8_t> file) {
 std::vector<const Entity*> Entities::start_grid() const {
     std::vector<const Entity*> grid;
     for (const Entity& entity : entities) {
-        if (entity.name.starts_with("Entity_StartPosition")) grid.push_back(&entity);
+        if (is_start(entity)) grid.push_back(&entity);
     }
     // A total order even when the file holds not-a-number.
     std::ranges::stable_sort(

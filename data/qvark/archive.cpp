@@ -1,5 +1,7 @@
 #include "qvark/archive.hpp"
 
+#include <algorithm>
+
 #include "qv-base/byte_cursor.hpp"
 #include "qvark/lzss.hpp"
 
@@ -33,6 +35,12 @@ std::optional<std::vector<ArkEntry>> parse_table(std::span<const std::uint8_t> a
         record += record_size;
     }
     return entries;
+}
+
+std::size_t count_cut_off(std::span<const ArkEntry> entries, std::uint64_t archive_size) {
+    return static_cast<std::size_t>(std::ranges::count_if(entries, [&](const ArkEntry& entry) {
+        return entry.stored > 0 && std::uint64_t{entry.offset} + entry.stored > archive_size;
+    }));
 }
 
 std::optional<std::vector<std::uint8_t>> decode(const ArkEntry& entry, std::span<const std::uint8_t> stored) {

@@ -26,6 +26,9 @@ std::uint64_t table_size(std::span<const std::uint8_t, entry_count_end> archive_
 // Takes the whole archive or only its first table_size() bytes.
 std::optional<std::vector<ArkEntry>> parse_table(std::span<const std::uint8_t> archive);
 
+// How many entries lack bytes because the file ends before them, as after a download that broke off.
+std::size_t count_cut_off(std::span<const ArkEntry> entries, std::uint64_t archive_size);
+
 // An entry's contents from exactly its stored bytes.
 std::optional<std::vector<std::uint8_t>> decode(const ArkEntry& entry, std::span<const std::uint8_t> stored);
 

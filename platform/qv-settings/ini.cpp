@@ -23,6 +23,8 @@ Section read_header(std::string_view header) {
 }  // namespace
 
 Ini Ini::parse(std::string_view text) {
+    constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // some editors put it in front
+    if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
     Ini ini;
     int number = 0;
     for (const auto raw_line : qv_base::lines(text)) {

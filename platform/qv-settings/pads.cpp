@@ -190,6 +190,7 @@ const Profile& Profile::default_keyboard() {
         {Action::Handbrake, "key:Space"},
         {Action::Rewind, "key:KeyR"},
         {Action::Respawn, "key:KeyT"},
+        {Action::Pause, "key:Escape"},
         {Action::MenuUp, "key:KeyW, key:ArrowUp"},
         {Action::MenuDown, "key:KeyS, key:ArrowDown"},
         {Action::MenuLeft, "key:KeyA, key:ArrowLeft"},

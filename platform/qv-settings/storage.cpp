@@ -27,6 +27,27 @@ bool holds_unreadable_text(const std::filesystem::path& path) {
     return !bytes || !qv_base::is_utf8(qv_base::text_of(*bytes));
 }
 
+// Copies a file to the first free name beside it, and gives that name. A copy that is there already will do.
+std::expected<std::filesystem::path, std::error_code> copy_aside(const std::filesystem::path& file) {
+    const auto bytes = qv_base::read_file(file);
+    for (int number = 1;; ++number) {
+        auto copy = file;
+        copy += number == 1 ? ".bak" : fmt::format(".bak{}", number);
+        std::error_code error;
+        if (std::filesystem::exists(copy, error)) {
+            if (bytes && qv_base::read_file(copy) == bytes) return copy;
+            continue;
+        }
+        if (!bytes) {  // what nobody may read can still be moved
+            std::filesystem::rename(file, copy, error);
+        } else if (const auto written = qv_base::write_file(copy, *bytes); !written) {
+            error = written.error();
+        }
+        if (error) return std::unexpected(error);
+        return copy;
+    }
+}
+
 }  // namespace
 
 std::optional<std::filesystem::path> storage::config_dir(const Environment& environment) {
@@ -66,14 +87,22 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
         if (error) return failure(folder, error);
     }
     if (holds_unreadable_text(path_)) {
-        auto kept = file;
-        kept += ".bak";
-        std::filesystem::rename(file, kept, error);
-        if (error) return failure(kept, error);
+        const auto copy = copy_aside(file);
+        if (!copy) return failure(file, copy.error());
     }
     const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));
     if (!written) return failure(path_, written.error());
     return {};
+}
+
+std::optional<std::string> FileStorage::keep_copy() {
+    const auto file = qv_base::behind_links(path_);
+    std::error_code ignored;
+    if (!std::filesystem::is_regular_file(file, ignored)) return {};
+    const std::string name = qv_base::utf8_from_path(path_);
+    const auto copy = copy_aside(file);
+    if (!copy) return fmt::format("{} could not be read whole, nor copied: {}", name, copy.error().message());
+    return fmt::format("{} could not be read whole; a copy of it is kept as {}", name, qv_base::utf8_from_path(*copy));
 }
 
 Settings::Read storage::load(Storage& storage) {

@@ -15,8 +15,12 @@ namespace qv_settings {
 class Storage {
 public:
     virtual ~Storage() = default;
-    virtual std::optional<std::string> load() = 0;  // nothing when there is none
+    virtual std::optional<std::string> load() = 0;  // nothing when there is none, or none that can be read
     virtual std::expected<void, std::string> store(std::string_view text) = 0;
+
+    // Keeps a copy of what is stored, for whoever could not use all of it and will store something else. Gives what the
+    // player should be told, or nothing when there was nothing to lose.
+    virtual std::optional<std::string> keep_copy() { return {}; }
 };
 
 class MemoryStorage final : public Storage {
@@ -41,8 +45,11 @@ public:
 
     std::optional<std::string> load() override;
 
-    // The old file survives a failure. One that could not be read as text is kept beside the new one as "….bak".
+    // The old file survives a failure. Of one that cannot be read as text, a copy is kept first.
     std::expected<void, std::string> store(std::string_view text) override;
+
+    // The copy lies beside the file: "….bak", or "….bak2" and so on where that holds something else.
+    std::optional<std::string> keep_copy() override;
 
 private:
     std::filesystem::path path_;

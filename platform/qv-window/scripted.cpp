@@ -11,6 +11,8 @@ public:
     Size inner_size() const override { return loop_.inner_size_; }
     NativeHandle native_handle() const override { return {}; }
     std::optional<Monitor> monitor() const override { return loop_.monitor_; }
+    void set_inner_size(Size inner_size) override { loop_.new_size_ = inner_size; }
+    void set_fullscreen(bool) override {}  // there is no screen to fill
     void request_redraw() override { loop_.redraw_requested_ = true; }
 
 private:
@@ -30,6 +32,7 @@ void ScriptedEventLoop::run(Handler& handler) {
     handler.resumed(*this);
     for (const ScriptStep& step : script_) {
         if (exiting_) return;
+        deliver_new_size(handler);
         if (const auto* resize = std::get_if<Resize>(&step)) {
             inner_size_ = resize->inner_size;
             handler.resized(inner_size_);
@@ -40,10 +43,15 @@ void ScriptedEventLoop::run(Handler& handler) {
         } else {
             const int count = std::get<Frames>(step).count;
             for (int frame = 0; frame < count && !exiting_; ++frame) {
+                deliver_new_size(handler);
                 if (std::exchange(redraw_requested_, false)) handler.redraw_requested(*this);
             }
         }
     }
+}
+
+void ScriptedEventLoop::deliver_new_size(Handler& handler) {
+    if (const auto size = std::exchange(new_size_, {})) handler.resized(inner_size_ = *size);
 }
 
 void ScriptedEventLoop::exit() {

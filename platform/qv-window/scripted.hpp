@@ -33,10 +33,12 @@ public:
 
 private:
     class ScriptedWindow;
+    void deliver_new_size(Handler& handler);
 
     std::vector<ScriptStep> script_;
     std::optional<Monitor> monitor_;
     Size inner_size_{1280, 720};
+    std::optional<Size> new_size_;  // that the handler does not know yet
     bool redraw_requested_ = false;
     bool exiting_ = false;
 };

@@ -55,6 +55,11 @@ public:
     SdlWindow& operator=(const SdlWindow&) = delete;
 
     Size inner_size() const override { return pixel_size(window_); }
+    void set_inner_size(Size inner_size) override { set_pixel_size(window_, inner_size); }
+    void set_fullscreen(bool fullscreen) override {
+        SDL_SetWindowFullscreen(window_, fullscreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+        SDL_ShowCursor(fullscreen ? SDL_DISABLE : SDL_ENABLE);
+    }
     void request_redraw() override { redraw_requested_ = true; }
 
     NativeHandle native_handle() const override {
@@ -109,6 +114,7 @@ public:
                                               int(size.width), int(size.height), flags);
         if (!window) return std::unexpected(Error{SDL_GetError()});
         if (!options.fullscreen) set_pixel_size(window, size);
+        SDL_ShowCursor(options.fullscreen ? SDL_DISABLE : SDL_ENABLE);
         inner_size_ = pixel_size(window);
         return std::make_unique<SdlWindow>(window, redraw_requested_);
     }

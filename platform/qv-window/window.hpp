@@ -25,7 +25,7 @@ struct Size {
 struct WindowOptions {
     std::string title;
     std::optional<Size> inner_size;  // a size of the loop's own choice without it
-    bool fullscreen = false;         // borderless, on the current monitor
+    bool fullscreen = false;         // borderless, on the current monitor, and without the mouse pointer
 };
 
 // What a GPU surface needs to know of the window. The pointers live as long as the window.
@@ -55,6 +55,9 @@ public:
     virtual Size inner_size() const = 0;
     virtual NativeHandle native_handle() const = 0;
     virtual std::optional<Monitor> monitor() const = 0;  // the one that holds the window
+    // Both as in WindowOptions. The loop tells of the new size. A window that fills the screen takes it when it leaves.
+    virtual void set_inner_size(Size inner_size) = 0;
+    virtual void set_fullscreen(bool fullscreen) = 0;
     // Asks for one redraw in the loop's next turn, however often it is called before that.
     virtual void request_redraw() = 0;
 };

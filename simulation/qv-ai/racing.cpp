@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "qv-ai/numbers.hpp"
+#include "qv-math/units.hpp"
 
 namespace qv_ai {
 
@@ -164,8 +165,8 @@ void Follower::sample_path(const FollowCar& car) {
 }
 
 void Follower::limit_speeds(const FollowCar& car, const CornerSpeeds& corner_speeds) {
-    constexpr float straight = 0.017453292f;  // radians, 1 degree
-    constexpr float slowest = 60;             // mph
+    constexpr float straight = qv_math::radians_per_degree;
+    constexpr float slowest = 60;  // mph
     for (std::size_t i = 1; i < samples_.size(); ++i) {
         const Sample& previous = samples_[i - 1];
         Sample& sample = samples_[i];
@@ -188,11 +189,11 @@ void Follower::brake_in_time(float top_mph, float braking) {
         if (!(samples_[i + 1].mph < top_mph)) continue;
         for (std::size_t j = i; j >= 1; --j) {
             float mph = samples_[j + 1].mph;
-            const float speed = mph * metres_per_second_per_mph;
+            const float speed = mph * qv_math::game_units::mps_per_mph;
             const float under_root = speed * speed - 2 * stretch * braking;
             if (under_root >= 0) {
                 const float time = (speed - std::sqrt(under_root)) / braking;
-                mph = (speed + std::abs(time) * braking) * mph_per_metre_per_second;
+                mph = (speed + std::abs(time) * braking) * qv_math::game_units::mph_per_mps;
             }
             samples_[j].mph = std::min(samples_[j].mph, mph);
         }

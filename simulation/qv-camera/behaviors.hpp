@@ -140,7 +140,7 @@ private:
     float elapsed_ = 0;
 };
 
-// No camera of the game's data has one of the following. They are for whoever puts a camera together by hand.
+// No camera of the game's data has one of the following. They are for cameras put together in code.
 
 // Turns at a steady rate.
 class Spin final : public Behavior {

@@ -17,6 +17,12 @@ Camera Camera::lerp(const Camera& a, const Camera& b, float t) {
     return result;
 }
 
+Pose from_aside(const Pose& thing, float yaw, float distance, float height) {
+    const float angle = yaw * radians_per_degree;
+    const V3 way = thing.basis.to_world(V3{distance * qv_math::sine(angle), height, distance * qv_math::cosine(angle)});
+    return {thing.position + way, math::looking(-way)};
+}
+
 namespace blender {
 
 float eased(float t) {

@@ -13,7 +13,7 @@ struct Camera {
     float fov_4_to_3 = 0;
     float range = 0;            // of the shot, from its data; nothing here reads it
     float time_step = 0;        // s of the game's time, which a shot asks for in this tick
-    float near_clip = 0;        // m; 0 leaves the choice to whoever draws
+    float near_clip = 0;        // m; 0 leaves the choice to the renderer
     float far_clip = 0;         // m; the same
     float spline_progress = 0;  // 0 to 1
     float spline_duration = 0;  // s
@@ -27,6 +27,10 @@ struct Camera {
     // The view a share t of the way from a to b, which is the later one. t may lie outside 0 to 1.
     static Camera lerp(const Camera& a, const Camera& b, float t);
 };
+
+// The eye that looks at a thing from aside: `yaw` degrees round from where the thing faces, `distance` off and `height`
+// up, both in m. The view itself stays level.
+Pose from_aside(const Pose& thing, float yaw, float distance, float height);
 
 // Transitions from one shot to the next. They keep neither clip distances nor a request for time.
 namespace blender {

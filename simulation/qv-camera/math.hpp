@@ -4,19 +4,20 @@
 #include <cmath>
 
 #include "qv-math/math.hpp"
+#include "qv-math/units.hpp"
 
 // What all cameras calculate with: angles in radians, metres and seconds. Tuning texts speak of degrees and miles per
 // hour.
 namespace qv_camera {
 
 using qv_math::Quat;
+using qv_math::radians_per_degree;
 using qv_math::V3;
+using qv_math::game_units::degrees_per_radian;
+using qv_math::game_units::mph_per_mps;
 
 inline constexpr float pi = 3.1415927f;
 inline constexpr float two_pi = 6.2831855f;
-inline constexpr float radians_per_degree = 0.017453292f;
-inline constexpr float degrees_per_radian = 57.295776f;
-inline constexpr float mph_per_mps = 2.2374146f;
 inline constexpr V3 world_up = {0, 1, 0};
 
 // An orientation as the images of the unit axes: at rest it looks along +z. `side` is +x there, which is the left side

@@ -1,6 +1,8 @@
 #include "qv-camera/params_text.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -89,12 +91,13 @@ Value parse_value(std::string_view text) {
     if (text.size() >= 2 && text.front() == '[' && text.back() == ']') {
         std::vector<float> list;
         for (const std::string_view word : qv_base::words(text.substr(1, text.size() - 2))) {
-            if (const auto number = qv_base::parse_f32(word)) list.push_back(*number);
+            if (const auto number = qv_base::parse_f32(word); number && std::isfinite(*number)) list.push_back(*number);
         }
         return list;
     }
     if (const auto whole = qv_base::parse_i64(text)) return *whole;
-    if (const auto number = qv_base::parse_f64(text)) return *number;
+    const auto number = qv_base::parse_f64(text);
+    if (number && std::abs(*number) <= std::numeric_limits<float>::max()) return *number;  // "nan" is a text
     return std::string(without_quotes(text));
 }
 

@@ -38,7 +38,7 @@ struct SequenceDef {
     bool looping = false;
 };
 
-// Something that a camera does to the picture. It is for whoever draws.
+// Something that a camera does to the picture. The renderer applies it.
 struct Effect {
     std::string kind;  // "Bloom"
     std::vector<std::pair<std::string, Value>> params;

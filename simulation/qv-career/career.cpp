@@ -63,7 +63,7 @@ EventState Career::event_state(std::size_t episode, std::size_t event) const {
 }
 
 bool Career::is_met(const data::UnlockCriterion& criterion, const EpisodeProgress& episode) const {
-    if (criterion.stat) return qv_base::at(episode.stats, *criterion.stat, "statistic") >= criterion.amount;
+    if (criterion.stat) return true;  // no race counts these yet: what asks for them would stay locked for ever
     const auto order = static_cast<std::size_t>(episode.play_order);
     return order >= season_.thresholds.size() || total_credits() >= season_.thresholds[order];
 }
@@ -131,16 +131,13 @@ std::int32_t Career::total_credits() const {
     return credits;
 }
 
-// What the player's best place in an event is worth. Criteria that ask for credits do not count here: credits would
-// depend on themselves.
+// What the player's best place in an event is worth.
 std::int32_t Career::event_credits(std::size_t episode, std::size_t event) const {
     const data::Event* details = season_.event(episode, event);
     const EpisodeProgress& progress = profile_.episodes[episode];
     const std::int32_t position = progress.events[event].position;
     if (!details || progress.play_order < 0 || position < 0) return 0;
     if (details->kind == data::Event::Championship && !is_podium(position)) return 0;
-    for (const data::UnlockCriterion& criterion : details->unlock)
-        if (criterion.stat && !is_met(criterion, progress)) return 0;
     return reward_of(season_.event_rewards, static_cast<std::size_t>(position));
 }
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "qv-base/numbers.hpp"
+#include "qv-assets/params_table.hpp"
 #include "qv-base/text.hpp"
 #include "qv-career/tags.hpp"
 
@@ -70,8 +70,8 @@ Season Season::parse(std::string_view text) {
         const std::string_view parent = open.empty() ? "" : open.back();
         if (!tag.self_closing) open.push_back(tag.name);
 
-        std::vector<Event>* events = season.episodes.empty() ? nullptr : &season.episodes.back().events;
         if (tag.name == "Episode") season.episodes.push_back({tag.integer("Number"), {}});
+        std::vector<Event>* events = season.episodes.empty() ? nullptr : &season.episodes.back().events;
         if (tag.name == "Event" && parent == "Episode" && events) events->push_back(read_event(tag));
         if (parent == "Event" && events && !events->empty()) read_event_detail(events->back(), tag);
         if (tag.name == "Car") read_car(season, parent, tag);
@@ -128,22 +128,14 @@ const GameMode* Catalog::mode(std::string_view name) const {
 }
 
 DcbInfo DcbInfo::parse(std::string_view text) {
+    namespace params = qv_assets::params;
     DcbInfo info;
-    std::vector<float>* list = nullptr;
-    for (std::string_view line : qv_base::lines(text)) {
-        line = qv_base::trim(line);
-        if (line.starts_with('/')) {
-            list = line.contains("DCB Values per Episode") ? &info.per_episode
-                   : line.contains("Min Vehicle Skill")    ? &info.min_skill
-                                                           : nullptr;
-        }
-        const std::size_t equals = line.find(" = ");
-        if (!list || !line.starts_with('\'') || equals == std::string_view::npos) continue;
-        const auto words = qv_base::words(line.substr(equals + 3));
-        if (words.empty()) continue;
-        std::string_view word = words.front();
-        while (word.ends_with(';')) word.remove_suffix(1);
-        if (const auto value = qv_base::parse_f32(word)) list->push_back(*value);
+    for (const params::Entry& entry : params::parse(text).entries) {
+        const std::string_view group = entry.dir;
+        const auto value = params::number(entry.value);
+        if (!value) continue;
+        if (group.contains("DCB Values per Episode")) info.per_episode.push_back(*value);
+        if (group.contains("Min Vehicle Skill")) info.min_skill.push_back(*value);
     }
     return info;
 }
@@ -158,6 +150,22 @@ std::vector<std::string> car_ids(std::string_view text) {
     std::vector<std::string> ids;
     for (auto& [order, id] : cars) ids.push_back(std::move(id));
     return ids;
+}
+
+std::optional<std::string_view> car_line(std::string_view text, std::string_view id) {
+    const std::string wanted = "id=\"" + qv_base::ascii_lower(id) + "\"";
+    for (const std::string_view line : qv_base::split(text, '\n'))
+        if (qv_base::ascii_lower(line).contains(wanted)) return line;
+    return std::nullopt;
+}
+
+std::optional<std::string_view> car_attribute(std::string_view line, std::string_view name) {
+    const std::string begin = std::string(name) + "=\"";
+    const std::size_t place = line.find(begin);
+    if (place == std::string_view::npos) return std::nullopt;
+    line.remove_prefix(place + begin.size());
+    const std::size_t end = line.find('"');
+    return end == std::string_view::npos ? std::nullopt : std::optional(line.substr(0, end));
 }
 
 }  // namespace qv_career::data

@@ -94,6 +94,9 @@ struct DcbInfo {
     static DcbInfo parse(std::string_view text);  // "ui/logic/seasondcbinfo.params"
 };
 
-std::vector<std::string> car_ids(std::string_view text);  // "vehicles/vehicledatabase.xml", in order of selection
+// "vehicles/vehicledatabase.xml" has a line for each car. Its views point into the text.
+std::vector<std::string> car_ids(std::string_view text);                               // in order of selection
+std::optional<std::string_view> car_line(std::string_view text, std::string_view id);  // in any case
+std::optional<std::string_view> car_attribute(std::string_view line, std::string_view name);
 
 }  // namespace qv_career::data

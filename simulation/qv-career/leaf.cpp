@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <limits>
 
 #include "qv-base/byte_cursor.hpp"
@@ -169,6 +170,11 @@ leaf::Fields leaf::Fields::of(const bin::Node& node, const Schema& schema, bool 
 const Value* leaf::Fields::get(std::string_view name) const {
     const auto found = std::ranges::find(values, hash::crc(name), &std::pair<std::uint32_t, Value>::first);
     return found == values.end() ? nullptr : &found->second;
+}
+
+std::optional<float> leaf::Fields::float_(std::string_view name) const {
+    const auto number = as<float>(name);
+    return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
 std::optional<std::int32_t> leaf::Fields::int_(std::string_view name) const {

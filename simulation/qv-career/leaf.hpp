@@ -109,7 +109,7 @@ struct Fields {
         const T* found = value ? std::get_if<T>(value) : nullptr;
         return found ? std::optional(*found) : std::nullopt;
     }
-    std::optional<float> float_(std::string_view name) const { return as<float>(name); }
+    std::optional<float> float_(std::string_view name) const;  // none for what is no finite number
     std::optional<bool> flag(std::string_view name) const { return as<bool>(name); }
     std::optional<std::int32_t> int_(std::string_view name) const;  // of any integer kind
 };

@@ -182,26 +182,31 @@ bool read_flag(std::string_view value, bool& field) {
     return true;
 }
 
+// Nothing when one of them cannot be read: without it, all that follow would move to other places.
 template <typename T>
-std::vector<T> numbers(std::string_view value) {
+std::optional<std::vector<T>> numbers(std::string_view value) {
     std::vector<T> numbers;
-    for (const std::string_view word : qv_base::words(value))
-        if (const auto number = parse_number<T>(word)) numbers.push_back(*number);
+    for (const std::string_view word : qv_base::words(value)) {
+        const auto number = parse_number<T>(word);
+        if (!number) return std::nullopt;
+        numbers.push_back(*number);
+    }
     return numbers;
 }
 
 // The numbers replace the first elements; what is left of either is left out of it.
 template <typename T, std::size_t size>
 bool read_list(std::string_view value, std::array<T, size>& field) {
-    const std::vector<T> items = numbers<T>(value);
-    std::copy_n(items.begin(), std::min(items.size(), size), field.begin());
-    return true;
+    const auto items = numbers<T>(value);
+    if (items) std::copy_n(items->begin(), std::min(items->size(), size), field.begin());
+    return items.has_value();
 }
 
 bool read_leaderboard(std::string_view value, std::vector<DriverPoints>& leaderboard) {
     const auto items = numbers<std::int32_t>(value);
+    if (!items) return false;
     leaderboard.clear();
-    for (std::size_t i = 0; i + 1 < items.size(); i += 2) leaderboard.push_back({items[i], items[i + 1]});
+    for (std::size_t i = 0; i + 1 < items->size(); i += 2) leaderboard.push_back({(*items)[i], (*items)[i + 1]});
     return true;
 }
 
@@ -241,12 +246,16 @@ public:
     Profile::Parsed take(std::string_view text) {
         std::size_t number = 0;
         for (const std::string_view line : qv_base::lines(text)) read_line(++number, qv_base::trim(line));
+        // A profile is written from the section "profile" to the section "records", and ends its last line.
+        if (has_begun_ && !(section_ == "records" && text.ends_with('\n')))
+            warn(fmt::format("line {}: the text ends too early, results may be lost", number));
         return std::move(parsed_);
     }
 
 private:
     Profile::Parsed parsed_;
     Profile& profile_ = parsed_.profile;
+    bool has_begun_ = false;  // with the section that a whole profile begins with
     std::string section_;
     std::optional<std::uint32_t> episode_;  // when the section is one
     std::size_t next_event_ = 0;            // of the episode
@@ -269,6 +278,7 @@ private:
     void begin_section(std::string_view name) {
         constexpr std::string_view episode = "episode ";
         section_ = name;
+        has_begun_ |= name == "profile";
         episode_ = name.starts_with(episode) ? qv_base::parse_u32(name.substr(episode.size())) : std::nullopt;
         next_event_ = 0;
     }

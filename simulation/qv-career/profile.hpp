@@ -87,7 +87,8 @@ struct Profile {
     static Profile named(std::string_view name);
     bool operator==(const Profile&) const = default;
 
-    // Takes what it can use. Each line that it cannot use becomes a warning and leaves its field alone.
+    // Takes what it can use. Each line that it cannot use becomes a warning and leaves its field alone; so does an end
+    // that is missing. Whoever stores a profile that was read with warnings keeps the old text first.
     struct Parsed;
     static Parsed parse(std::string_view text);
 

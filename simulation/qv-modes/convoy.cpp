@@ -4,9 +4,9 @@
 #include <cmath>
 #include <string>
 
-namespace qv_modes::convoy {
+#include "qv-math/units.hpp"
 
-static constexpr float mps_per_mph = 0.44704f;
+namespace qv_modes::convoy {
 
 LevelConfig LevelConfig::from_template(const setup::Setup& truck) {
     const std::string component = "GameLogic/Nemesis/TruckTemplate/cNemesisLevelComponent";
@@ -104,7 +104,7 @@ Convoy::Overtakes Convoy::update(float dt, float player, std::int32_t level, flo
     // Every truck chooses before any of them moves.
     for (Truck& truck : trucks) truck.mode = mode_of(truck, player);
     for (Truck& truck : trucks) {
-        const float target = truck_speed(speeds, truck.mode, level, factor, boosted) * mps_per_mph;
+        const float target = truck_speed(speeds, truck.mode, level, factor, boosted) * qv_math::mps_per_mph;
         truck.speed += std::clamp(target - truck.speed, -acceleration * dt, acceleration * dt);
         truck.pos = along_loop(truck.speed * dt + truck.pos, length);
     }

@@ -34,7 +34,7 @@ std::optional<timetrial::TimeTable> revenge_times(const setup::Setup& overlay, f
 DamageConfig DamageConfig::from_template(const setup::Setup& helicopter) {
     constexpr std::string_view revenge = "GameLogic/Nemesis/HelicopterRevenge/cNemesisPlayerTriggerableComponent",
                                strike = "GameLogic/Nemesis/HelicopterSurvival/cNemesisPlayerTriggerableComponent";
-    const std::string_view section = helicopter.get(revenge, "HelicopterLife") ? revenge : strike;
+    const std::string_view section = helicopter.num(revenge, "HelicopterLife") ? revenge : strike;
     DamageConfig config;
     config.life = helicopter.whole(section, "HelicopterLife", config.life);
     config.damage1 = helicopter.whole(section, "DamageForLevelOnePowerplay", config.damage1);

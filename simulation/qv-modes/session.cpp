@@ -8,6 +8,7 @@
 namespace qv_modes::session {
 
 std::optional<Session> Session::create(const setup::Setup& setup, std::size_t racer_count) {
+    if (racer_count < 2) return std::nullopt;  // won before it begins
     std::optional<setup::Rules> rules = setup::Rules::from_setup(setup);
     if (!rules || rules->kind != setup::Kind::Elimination) return std::nullopt;
     elimination::Config config = elimination::Config::from_setup(setup);

@@ -16,7 +16,8 @@ namespace qv_modes::session {
 // The rules of one elimination race, from its start to its end. Racer 0 is the player.
 class Session {
 public:
-    // Nothing for a mode that needs no such rules, or that wants racers eliminated in a way that nobody runs.
+    // Nothing for a mode that needs no such rules, or that wants racers eliminated in a way that nobody runs, and for
+    // fewer than two racers.
     static std::optional<Session> create(const setup::Setup& setup, std::size_t racer_count);
 
     // Runs one tick. `progress` has the metres that each racer has come.

@@ -8,7 +8,7 @@
 
 namespace qv_modes {
 
-using qv_base::trim;
+namespace params = qv_assets::params;
 using setup::Kind;
 
 std::optional<Kind> setup::parse_kind(std::string_view text) {
@@ -40,77 +40,30 @@ std::string setup::file_of(std::string_view season_mode) {
     return "gamelogic/gamemodes/" + qv_base::ascii_lower(season_mode) + ".params";
 }
 
-static std::string_view without_trailing(std::string_view text, char letter) {
-    while (text.ends_with(letter)) text.remove_suffix(1);
-    return text;
-}
-
 // "/RaceSetup/Logic/Laps:" opens the section "Logic/Laps".
-static std::string_view section_name(std::string_view line) {
+static std::string section_of(std::string_view group) {
     constexpr std::string_view root = "RaceSetup/";
-    const std::string_view name = without_trailing(qv_base::trim_end(line.substr(1)), ':');
-    return name.starts_with(root) ? name.substr(root.size()) : name;
-}
-
-static std::string_view key_name(std::string_view text) {
-    text = without_trailing(trim(text), '\'');
-    while (text.starts_with('\'')) text.remove_prefix(1);
-    return text;
-}
-
-// What stands behind the "=": 'a text (any)'; or 0.5 (a range or a remark);
-static std::string_view value_text(std::string_view text) {
-    text = trim(without_trailing(trim(text), ';'));
-    if (text.starts_with('\'')) return text.substr(1, text.find('\'', 1) - 1);
-    return trim(text.substr(0, text.find(" (")));
+    return std::string(group.starts_with(root) ? group.substr(root.size()) : group);
 }
 
 setup::Setup setup::Setup::parse(std::string_view text) {
-    Setup setup;
-    std::string_view section;
-    for (const std::string_view line : qv_base::lines(text)) {
-        if (line.starts_with('/')) section = section_name(line);
-        if (!line.starts_with('\t')) continue;
-
-        const std::string_view entry = line.substr(1);
-        const bool is_quoted = entry.starts_with('\'');  // a quoted key may hold a "=" of its own
-        const std::size_t equals = is_quoted ? entry.find("' = ", 1) : entry.find(" = ");
-        if (equals == std::string_view::npos) continue;
-        const std::string_view value = entry.substr(equals + (is_quoted ? 4 : 3));
-        setup.sections_[std::string(section)][std::string(key_name(entry.substr(0, equals)))] = value_text(value);
+    params::Params values = params::parse(text, params::Lists::Decimal);
+    qv_base::SharedText group, section;  // those of the entry before; all entries of a group share one text
+    for (params::Entry& entry : values.entries) {
+        if (entry.dir != group) section = section_of(entry.dir);
+        group = std::exchange(entry.dir, section);
     }
+    Setup setup;
+    setup.values_ = params::Table(std::move(values), {}, params::Keys::LastAsWritten);
     return setup;
-}
-
-std::optional<std::string_view> setup::Setup::get(std::string_view section, std::string_view key) const {
-    const auto keys = sections_.find(section);
-    if (keys == sections_.end()) return std::nullopt;
-    const auto value = keys->second.find(key);
-    if (value == keys->second.end()) return std::nullopt;
-    return value->second;
-}
-
-std::optional<float> setup::Setup::num(std::string_view section, std::string_view key) const {
-    return get(section, key).and_then(qv_base::parse_f32);
 }
 
 float setup::Setup::num(std::string_view section, std::string_view key, float fallback) const {
     return num(section, key).value_or(fallback);
 }
 
-bool setup::Setup::flag(std::string_view section, std::string_view key) const {
-    return get(section, key) == "true";
-}
-
 std::vector<float> setup::Setup::list(std::string_view section, std::string_view key) const {
-    std::string_view text = trim(get(section, key).value_or(""));
-    if (text.starts_with('[')) text.remove_prefix(1);
-    if (text.ends_with(']')) text.remove_suffix(1);
-
-    std::vector<float> numbers;
-    for (const std::string_view word : qv_base::words(text))
-        if (const auto number = qv_base::parse_f32(word)) numbers.push_back(*number);
-    return numbers;
+    return values_.numbers(section, key).value_or(std::vector<float>());
 }
 
 std::optional<qv_math::Curve> setup::Setup::curve(std::string_view section, std::string_view key,

@@ -2,12 +2,12 @@
 
 #include <concepts>
 #include <cstdint>
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "qv-assets/params_table.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-math/curve.hpp"
 #include "qv-modes/rank.hpp"
@@ -35,16 +35,21 @@ std::optional<Kind> kind_of_season_mode(std::string_view name);  // as the seaso
 // Where the archives keep the setup of a mode that the season names.
 std::string file_of(std::string_view season_mode);
 
-// The values of a setup text, by section ("Logic/Laps") and key ("Number of Laps"). Both are matched byte for byte.
-// Reading never fails: what is missing or malformed takes the fallback.
+// The values of a setup text, by section ("Logic/Laps") and key ("Number of Laps"). Keys are written whole, also with
+// the number that orders them ("000;Survival max randomness (in points)"); of equal ones the last counts. Reading never
+// fails: what is missing or malformed takes the fallback.
 class Setup {
 public:
     static Setup parse(std::string_view text);
 
-    // The views point into this setup.
-    std::optional<std::string_view> get(std::string_view section, std::string_view key) const;
+    // A text; the view points into this setup.
+    std::optional<std::string_view> get(std::string_view section, std::string_view key) const {
+        return values_.text(section, key);
+    }
 
-    std::optional<float> num(std::string_view section, std::string_view key) const;
+    std::optional<float> num(std::string_view section, std::string_view key) const {
+        return values_.number(section, key);
+    }
     float num(std::string_view section, std::string_view key, float fallback) const;
 
     template <std::integral T>
@@ -53,7 +58,7 @@ public:
         return value ? qv_base::to_int<T>(*value) : fallback;
     }
 
-    bool flag(std::string_view section, std::string_view key) const;  // whether the value is "true"
+    bool flag(std::string_view section, std::string_view key) const { return values_.boolean(section, key) == true; }
     std::vector<float> list(std::string_view section, std::string_view key) const;
 
     // A list of at least two samples. The keys beside it, with "_AbscissaMax" (or another word) and "_OrdinateScale"
@@ -64,8 +69,7 @@ public:
     std::optional<Kind> kind() const;
 
 private:
-    using Section = std::map<std::string, std::string, std::less<>>;
-    std::map<std::string, Section, std::less<>> sections_;
+    qv_assets::params::Table values_;
 };
 
 // What every mode has to say about its races.

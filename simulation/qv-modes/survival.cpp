@@ -120,7 +120,7 @@ bool Lives::enters_wreck(std::uint32_t state) const {
 void Lives::update(std::uint32_t state, float elapsed, bool is_safe) {
     constexpr float safe_start = 1;  // s
     constexpr std::uint32_t critical = 3;
-    if (elapsed > safe_start && enters_wreck(state) && !is_safe) --left;
+    if (elapsed > safe_start && enters_wreck(state) && !is_safe && left > 0) --left;
 
     if (state == critical && config.show_damage_critical && left == 1) {
         damage_critical = true;

@@ -72,26 +72,35 @@ Effect effect_of(qv_level::powerplay::Effect data) {
 
 // ---- Files
 
+std::unexpected<std::string> failure(std::string_view path, std::string_view why) {
+    return std::unexpected(fmt::format("{}: {}", path, why));
+}
+
 // Keeps what a file holds. A file that is missing leaves `into` empty.
 template <typename Parse, typename T>
 std::expected<void, std::string> read(const LevelArchives& archives, const LevelFile& file, Parse parse, T& into) {
-    const auto bytes = archives.file(file);
-    if (!bytes) return {};
-    auto contents = parse(*bytes);
-    if (!contents) return std::unexpected(contents.error().text());
+    const std::string path = file.path(archives.level_name);
+    const auto bytes = archives.find(file.is_in_powerplay_archives(), path);
+    if (!bytes) return failure(path, bytes.error());
+    if (!*bytes) return {};
+    auto contents = parse(**bytes);
+    if (!contents) return failure(path, contents.error().text());
     into = std::move(*contents);
     return {};
 }
 
 std::expected<void, std::string> read_bodies(const LevelArchives& archives, Library& library) {
-    const auto bytes = archives.file({LevelFile::PowerplayBodies, library.subtrack});
-    if (!bytes) return {};
-    auto pack = anim::read(*bytes);
-    if (!pack) return std::unexpected(pack.error());
-    auto props = qv_driving::props::parse_bodies_meshes(*bytes);
-    if (!props) return std::unexpected(props.error());
-    auto parts = qv_level::collision::powerplay_parts(*bytes);
-    if (!parts) return std::unexpected(parts.error().text());
+    const LevelFile file = {LevelFile::PowerplayBodies, library.subtrack};
+    const std::string path = file.path(archives.level_name);
+    const auto bytes = archives.find(file.is_in_powerplay_archives(), path);
+    if (!bytes) return failure(path, bytes.error());
+    if (!*bytes) return {};
+    auto pack = anim::read(**bytes);
+    if (!pack) return failure(path, pack.error());
+    auto props = qv_driving::props::parse_bodies_meshes(**bytes);
+    if (!props) return failure(path, props.error());
+    auto parts = qv_level::collision::powerplay_parts(**bytes);
+    if (!parts) return failure(path, parts.error().text());
     library.pack = std::move(*pack);
     library.props = std::move(*props);
     library.parts = std::move(*parts);
@@ -117,13 +126,14 @@ std::expected<void, std::string> read_timelines(const LevelArchives& archives, L
         const std::string path = std::move(waiting.back());
         waiting.pop_back();
         if (found.contains(path) || missing.contains(path)) continue;
-        const auto bytes = archives.by_path(true, path);
-        if (!bytes) {
+        const auto bytes = archives.find(true, path);
+        if (!bytes) return failure(path, bytes.error());
+        if (!*bytes) {
             missing.insert(path);
             continue;
         }
-        auto contents = qv_level::powerplay::parse_timeline(*bytes);
-        if (!contents) return std::unexpected(fmt::format("{}: {}", path, contents.error().text()));
+        auto contents = qv_level::powerplay::parse_timeline(**bytes);
+        if (!contents) return failure(path, contents.error().text());
 
         Timeline timeline = {.path = path, .total_time = contents->total_time, .looping = contents->looping};
         for (auto& data : contents->effects) timeline.effects.push_back(effect_of(std::move(data)));

@@ -16,6 +16,9 @@ constexpr float smallest_stretch = std::numeric_limits<float>::min();
 // How many timelines may start one another in one tick. A timeline that starts itself would never end.
 constexpr int most_generations = 8;
 
+// How many timelines of one power play may play at once. One that starts itself several times would fill the memory.
+constexpr std::size_t most_players = 1000;
+
 // What an event does to the models that it names.
 std::optional<bool> shows_models(std::string_view event_type) {
     if (event_type == "ShowPostTimelineModels" || event_type == "ShowStandardTimelineModels") return true;
@@ -127,6 +130,7 @@ void Runner::activate(const EffectId& id, const Player& player, Tick& tick, std:
     tick.events.push_back({Event::Kind::Start, id, place});
     for (const TimelineEvent& event : effect.events) tick.events.push_back({Event::Kind::Told, id, {}, &event});
     if (!effect.timeline || player.generation == most_generations) return;
+    if (instances_[id.instance].players.size() + started.size() >= most_players) return;
     Player& next = started.emplace_back(
         new_player(*effect.timeline, place, static_cast<double>(std::max(effect.stretch, smallest_stretch))));
     next.starter = {player.serial, id.effect};

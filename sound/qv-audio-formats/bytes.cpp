@@ -3,14 +3,9 @@
 #include <algorithm>
 
 #include "qv-base/byte_cursor.hpp"
-#include "qv-base/debug.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_audio_formats {
-
-std::string debug(const FormatError& error) {
-    return "FormatError(" + qv_base::debug_text(error.message) + ")";
-}
 
 std::span<const std::uint8_t> Reader::raw(std::uint64_t count) {
     expect(count <= remaining(), "truncated: need {} bytes at {:#x}, file has {:#x}", count, position_, data_.size());

@@ -1,53 +1,20 @@
 #pragma once
 
-#include <fmt/format.h>
-
 #include <cstdint>
 #include <expected>
-#include <optional>
 #include <span>
 #include <string>
-#include <utility>
 #include <vector>
+
+#include "qv-base/first_failure.hpp"
 
 namespace qv_audio_formats {
 
-// Why a sound file could not be read, as a person is told.
-struct FormatError {
-    std::string message;
-
-    friend bool operator==(const FormatError&, const FormatError&) = default;
-};
-std::string debug(const FormatError& error);  // FormatError("not an FSB4 file")
+using qv_base::FirstFailure;
+using qv_base::FormatError;
 
 template <typename T>
 using Result = std::expected<T, FormatError>;
-
-// Readers go through a file from front to back without stopping at a failure: the first one is kept, and everything
-// after it reads as 0 or empty. Whoever reads asks once, at the end: `return in.result(std::move(value))`.
-class FirstFailure {
-public:
-    bool ok() const { return !error_; }
-
-    // Refuses the file unless `holds`: in.expect(size >= 8, "chunk of size {} at {:#x}", size, start)
-    template <typename... Values>
-    void expect(bool holds, fmt::format_string<const Values&...> message, const Values&... values) {
-        if (!holds && !error_) error_ = FormatError{fmt::format(message, values...)};
-    }
-    // Fails as a reader of a part of the file did.
-    void expect(const FirstFailure& part) {
-        if (!error_) error_ = part.error_;
-    }
-
-    template <typename T>
-    Result<T> result(T value) const {
-        if (error_) return std::unexpected(*error_);
-        return value;
-    }
-
-private:
-    std::optional<FormatError> error_;
-};
 
 // Reads a little-endian file. Loops over a count from the file test ok() as they go.
 class Reader : public FirstFailure {

@@ -30,17 +30,18 @@ private:
     static constexpr std::size_t kinds = 4;  // of ImpactKind
 
     bool may_sound(ImpactKind kind);
+    void scrape_along(float speed, const V3& position);
 
     std::array<float, kinds> silence_{};  // s left, by kind
-    std::uint32_t air_ticks_ = 0;         // without a wheel on the ground
     std::optional<Scrape> scrape_;
-    float scrape_left_ = 0;  // s, unless another hit follows
+    float scrape_left_ = 0;  // s, unless the car goes on scraping
 };
 
 namespace car_effects {
 
-// Where a hit is heard: beside the car, as the camera sees it.
-V3 position_of(const Impact& impact, const Feed& feed);
+// Where something is heard that the car meets on its left (-1), on its right (1) or in between: beside it, as the
+// camera sees it.
+V3 position_at(float side, const Feed& feed);
 
 }  // namespace car_effects
 }  // namespace qv_audio

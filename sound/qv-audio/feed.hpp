@@ -19,6 +19,12 @@ struct Impact {
     ImpactKind kind = ImpactKind::Hit;
 };
 
+// Something that the player's car slides along.
+struct Rub {
+    float speed = 0;  // m/s, along it
+    float side = 0;   // where it is: -1 left, 1 right
+};
+
 // A sound of a power play.
 struct Cue {
     std::uint32_t sound = 0;  // feed::name_id of its name
@@ -59,6 +65,7 @@ struct TyreSide {
 
 struct Feed {
     std::vector<Impact> impacts;
+    std::optional<Rub> rub;  // the fastest
     std::vector<Cue> cues;
     std::vector<EventCue> event_cues;
     std::vector<AiCarState> ai_cars;

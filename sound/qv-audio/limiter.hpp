@@ -26,7 +26,7 @@ public:
         double reduction_sum = 0;     // dB, over the frames
         float largest_reduction = 0;  // dB
     };
-    Stats stats;  // whoever reads them may set them back
+    Stats stats;  // may be set back after reading
 
 private:
     using Frame = std::array<float, 2>;

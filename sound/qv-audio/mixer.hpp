@@ -53,7 +53,7 @@ public:
         std::uint64_t clipped = 0;  // samples beyond what can be played
         float peak = 0;
     };
-    Levels levels;  // before the limiter; whoever reads them may set them back
+    Levels levels;  // before the limiter; may be set back after reading
 
     std::uint32_t sample_rate() const { return sample_rate_; }
 

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cmath>
 
+#include "qv-math/units.hpp"
+
 namespace qv_audio::tyre {
 
 void Rec::update(const Wheel& wheel, const Step& step) {
-    constexpr float mph_per_metre_per_second = 2.2374146f;
     const float slip = std::abs(wheel.slip_speed), aside = std::abs(wheel.lateral_speed);
     const float turning = std::abs(step.turning_speed);
     const float carried = step.load / step.resting_load;
@@ -28,7 +29,7 @@ void Rec::update(const Wheel& wheel, const Step& step) {
     slip_speed = wheel.slip_speed;
     lateral_speed = wheel.lateral_speed;
     spin = wheel.spin;
-    mph = wheel.direction * (wheel.extra_spin + wheel.spin) * mph_per_metre_per_second;
+    mph = wheel.direction * (wheel.extra_spin + wheel.spin) * qv_math::game_units::mph_per_mps;
     lockup = std::abs(wheel.spin) < 0.2f && slip > 0.2f ? 1 : 0;
     load = wheel.grounded ? carried : 0;
     grounded = wheel.grounded;

@@ -1,9 +1,8 @@
 #include "qv-gfx-formats/bink.hpp"
 
-#include <fmt/format.h>
-
 #include <algorithm>
 #include <string_view>
+#include <utility>
 
 namespace qv_gfx_formats {
 namespace {
@@ -13,7 +12,7 @@ constexpr std::uint32_t frame_start(std::uint32_t offset) {
 }
 
 // Reads words at fixed places of the header.
-class Header {
+class Header : public FirstFailure {
 public:
     explicit Header(std::span<const std::uint8_t> file) : file_(file) {}
 
@@ -21,17 +20,12 @@ public:
         Reader in(file_);
         in.seek(offset);
         const std::uint32_t value = in.u32();
-        if (!in.ok()) fail(fmt::format("bink: truncated at {:#x}", offset));
+        expect(in.ok(), "bink: truncated at {:#x}", offset);
         return value;
     }
-    void fail(std::string message) {
-        if (!error_) error_ = FormatError{std::move(message)};
-    }
-    const std::optional<FormatError>& error() const { return error_; }
 
 private:
     std::span<const std::uint8_t> file_;
-    std::optional<FormatError> error_;
 };
 
 }  // namespace
@@ -65,11 +59,10 @@ std::expected<Bink, FormatError> Bink::parse(std::span<const std::uint8_t> bytes
         video.tracks.push_back({in.word(header_size + 4 * (2 * tracks + i)), static_cast<std::uint16_t>(sound),
                                 static_cast<std::uint16_t>(sound >> 16)});
     }
-    for (std::uint32_t i = 0; i <= video.frames && !in.error(); ++i)
+    for (std::uint32_t i = 0; i <= video.frames && in.ok(); ++i)
         video.offsets.push_back(in.word(header_size + 4 * (std::uint64_t{3} * tracks + i)));
     if (!std::ranges::is_sorted(video.offsets, {}, frame_start)) in.fail("bink: frame offsets not increasing");
-    if (in.error()) return std::unexpected(*in.error());
-    return video;
+    return in.result(std::move(video));
 }
 
 std::optional<Bink::Packets> Bink::packets(std::size_t frame) const {

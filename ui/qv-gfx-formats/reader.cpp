@@ -5,14 +5,9 @@
 #include <algorithm>
 #include <bit>
 
-#include "qv-base/debug.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_gfx_formats {
-
-std::string debug(const FormatError& error) {
-    return "FormatError(" + qv_base::debug_text(error.message) + ")";
-}
 
 void Reader::truncated(std::uint64_t needed) {
     fail(fmt::format("truncated: need {} bytes at {:#x} of {:#x}", needed, position(), data_.size()));
@@ -20,7 +15,7 @@ void Reader::truncated(std::uint64_t needed) {
 
 std::span<const std::uint8_t> Reader::raw(std::uint64_t count) {
     if (count > remaining()) truncated(count);
-    if (error_) return {};
+    if (!ok()) return {};
     const auto bytes = data_.subspan(position(), count);
     seek(position() + count);
     return bytes;
@@ -41,7 +36,7 @@ std::string Reader::cstr() {
     const auto rest = data_.last(remaining());
     const auto end = std::ranges::find(rest, 0);
     if (end == rest.end()) fail(fmt::format("unterminated string at {:#x}", position()));
-    if (error_) return {};
+    if (!ok()) return {};
     const auto letters = raw(static_cast<std::uint64_t>(end - rest.begin()));
     u8();
     return qv_base::from_latin1({reinterpret_cast<const char*>(letters.data()), letters.size()});
@@ -54,7 +49,7 @@ std::string Reader::pstr() {
 
 std::uint32_t Reader::bits(int count) {
     if (bit_ + static_cast<std::uint64_t>(count) > data_.size() * 8) fail("truncated in a bit field");
-    if (error_) return 0;
+    if (!ok()) return 0;
     std::uint64_t value = 0;
     while (count > 0) {
         const int left_in_byte = 8 - static_cast<int>(bit_ % 8);

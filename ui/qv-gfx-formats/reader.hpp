@@ -1,28 +1,22 @@
 #pragma once
 
 #include <cstdint>
-#include <expected>
 #include <optional>
 #include <span>
 #include <string>
-#include <string_view>
-#include <utility>
+
+#include "qv-base/first_failure.hpp"
 
 namespace qv_gfx_formats {
 
-// Why a movie or a video was refused.
-struct FormatError {
-    std::string message;
-};
-std::string debug(const FormatError& error);  // FormatError("truncated …")
+using qv_base::FirstFailure;
+using qv_base::FormatError;
 
-// Reads a movie's bytes and bit fields from front to back without stopping at a failure: the first one is kept, and
-// everything after it reads as 0 or empty. Whoever reads asks once, at the end: `return in.result(std::move(value))`.
-// Loops over a count from the file test ok() as they go.
+// Reads a movie's bytes and bit fields from front to back. Loops over a count from the file test ok() as they go.
 //
 // Bits are taken from the highest of each byte down. Whole bytes begin at a byte boundary: what is left of a partly
 // read byte is passed over. Numbers are little-endian.
-class Reader {
+class Reader : public FirstFailure {
 public:
     explicit Reader(std::span<const std::uint8_t> data) : data_(data) {}
 
@@ -42,7 +36,7 @@ public:
 
     // The next whole byte. It may lie past the end after a seek(); nothing is left there.
     std::uint64_t position() const { return (bit_ + 7) / 8; }
-    std::uint64_t remaining() const { return error_ || position() >= data_.size() ? 0 : data_.size() - position(); }
+    std::uint64_t remaining() const { return !ok() || position() >= data_.size() ? 0 : data_.size() - position(); }
     void align() { bit_ = position() * 8; }
     void seek(std::uint64_t position) { bit_ = position * 8; }
     std::optional<std::uint8_t> peek(std::uint64_t ahead = 0) const;
@@ -51,31 +45,12 @@ public:
     // it returns may be reserved.
     std::size_t count(std::uint32_t announced, std::uint64_t smallest);
 
-    void fail(std::string message) {
-        if (!error_) error_ = FormatError{std::move(message)};
-    }
-    // Takes over what an inner reader gives, or its error.
-    template <typename T>
-    T take(std::expected<T, FormatError> inner) {
-        if (inner) return *std::move(inner);
-        fail(std::move(inner.error().message));
-        return T{};
-    }
-
-    bool ok() const { return !error_; }
-    template <typename T>
-    std::expected<T, FormatError> result(T value) const {
-        if (error_) return std::unexpected(*error_);
-        return value;
-    }
-
 private:
     std::uint64_t number(int width);
     void truncated(std::uint64_t needed);
 
     std::span<const std::uint8_t> data_;
     std::uint64_t bit_ = 0;  // the next one, counted from the first byte's highest
-    std::optional<FormatError> error_;
 };
 
 }  // namespace qv_gfx_formats

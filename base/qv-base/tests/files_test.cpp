@@ -2,8 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <fstream>
+#include <functional>
 #include <random>
+#include <thread>
 
 #include "qv-base/byte_cursor.hpp"
 
@@ -54,6 +57,23 @@ TEST_F(Files, AFailedWriteLeavesEverythingAsItWas) {
     EXPECT_FALSE(write_file(folder / "taken", bytes_of("new")));
     EXPECT_TRUE(fs::exists(folder / "taken" / "by a folder"));
     EXPECT_EQ(entry_count(), 1);
+}
+
+TEST_F(Files, WhoeverReadsWhileTwoWriteFindsOneWholeFile) {
+    const fs::path path = folder / "career";
+    const std::string texts[] = {std::string(100, 'a'), std::string(100'000, 'b')};
+    ASSERT_TRUE(write_file(path, bytes_of(texts[0])));
+    std::atomic<int> writing = 2, failures = 0;
+    const auto write = [&](const std::string& text) {
+        for (int i = 0; i < 50; ++i) failures += !write_file(path, bytes_of(text));
+        --writing;
+    };
+    std::jthread first(write, std::cref(texts[0])), second(write, std::cref(texts[1]));
+    while (writing > 0) {
+        const auto read = read_file(path);
+        failures += !read || (text_of(*read) != texts[0] && text_of(*read) != texts[1]);
+    }
+    EXPECT_EQ(failures, 0);
 }
 
 #ifndef _WIN32

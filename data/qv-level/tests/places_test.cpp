@@ -45,6 +45,13 @@ TEST(Entities, StartGridFollowsTheOrderAndNotTheFile) {
                                   "Entity_StartPosition3"));
 }
 
+TEST(Entities, RefuseAStartThatIsNowhere) {
+    for (const float nowhere : {std::nanf(""), 1e30f}) {
+        EXPECT_EQ(error_of(Entities::parse(demo::entities({{"Entity_StartPosition", {0, nowhere, 0}}}))),
+                  "start position out of the world @0x39");
+    }
+}
+
 TEST(Entities, ErrorsNameTheirPlace) {
     const demo::Bytes empty = demo::entities({});
     const demo::Bytes one = demo::entities({{"a"}});

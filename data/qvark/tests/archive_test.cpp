@@ -52,6 +52,13 @@ TEST(Archive, EntriesThatCannotBeReadGiveNothing) {
     for (const ArkEntry& entry : broken) EXPECT_FALSE(read_entry(archive, entry)) << entry.offset << entry.stored;
 }
 
+TEST(Archive, CountsWhatIsCutOff) {
+    const ArkEntry entries[] = {{.offset = 64, .stored = 6}, {.offset = 70, .stored = 5}, {.offset = 75}};
+    EXPECT_EQ(count_cut_off(entries, 75), 0u);
+    EXPECT_EQ(count_cut_off(entries, 74), 1u);
+    EXPECT_EQ(count_cut_off(entries, 69), 2u);
+}
+
 TEST(Archive, SurvivesDamage) {
     const Bytes archive = demo::archive::write(
         {{"plain", to_bytes("plain")}, {"packed", to_bytes("packed packed packed packed"), Packing::lzss}});

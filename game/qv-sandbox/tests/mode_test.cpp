@@ -72,7 +72,7 @@ TEST(ModeOptions, DrawTheSameOpponentsForAnEventEveryTime) {
                  {0, 7200, 6300, 5300, 4000, 3400, 2400, 1400});
 
     const std::string time_trial =
-        "/RaceSetupOverlay/DCB/TimeTrial:\n\t'000;Time difference for last AI vs DCB' = 14 14;\n"
+        "/RaceSetupOverlay/DCB/TimeTrial:\n\t'000;Time difference for last AI vs DCB' = [14 14];\n"
         "\t'001;Time trial max randomness (in seconds)' = 2;\n"
         "\t'002;Time to beat in Season Mode (in seconds)' = 60;\n";
     const Options trial = Event{"TimeTrial", setup_of("Time Trial"), time_trial}.options({.ai = AiOptions{.count = 5}});

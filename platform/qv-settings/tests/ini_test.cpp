@@ -24,6 +24,9 @@ TEST(Ini, ReadsSectionsAndSaysWhatItCannotRead) {
     EXPECT_EQ(ini.sections[1].entries[0].second, "a = b");
     EXPECT_EQ(ini.section("display").at("width"), "900");
     EXPECT_TRUE(ini.section("pad").empty());  // labelled sections are not merged
+
+    const auto with_byte_order_mark = Ini::parse("\xEF\xBB\xBF[display]\nwidth=1");
+    EXPECT_EQ(with_byte_order_mark.section("display").at("width"), "1");
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include "qv-settings/storage.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <fstream>
 #include <map>
@@ -12,6 +12,12 @@ class StorageTest : public testing::Test {
 protected:
     StorageTest() { std::filesystem::remove_all(folder_); }
     ~StorageTest() override { std::filesystem::remove_all(folder_); }
+
+    std::string content_of(const char* name) const {
+        std::string content;
+        std::getline(std::ifstream(folder_ / name), content);
+        return content;
+    }
 
     std::filesystem::path folder_ =
         std::filesystem::path(testing::TempDir()) / testing::UnitTest::GetInstance()->current_test_info()->name();
@@ -25,18 +31,30 @@ TEST_F(StorageTest, KeepsTheTextAndMakesItsFolder) {
     EXPECT_EQ(storage.load(), "two");
 }
 
-TEST_F(StorageTest, KeepsAFileThatItCouldNotRead) {
+TEST_F(StorageTest, KeepsEveryFileThatItCouldNotRead) {
     const auto path = folder_ / "settings.ini";
     std::filesystem::create_directories(folder_);
-    std::ofstream(path) << "\xff old career";
     FileStorage storage(path);
-    EXPECT_EQ(storage.load(), std::nullopt);
-    ASSERT_TRUE(storage.store("new"));
-    ASSERT_TRUE(storage.store("newer"));
-    EXPECT_EQ(storage.load(), "newer");
-    std::string kept;
-    std::getline(std::ifstream(folder_ / "settings.ini.bak"), kept);
-    EXPECT_EQ(kept, "\xff old career");
+    for (const char* content : {"\xff old career", "\xff damaged again", "\xff old career"}) {
+        std::ofstream(path) << content;
+        EXPECT_EQ(storage.load(), std::nullopt);
+        ASSERT_TRUE(storage.store("new"));
+        ASSERT_TRUE(storage.store("newer"));
+        EXPECT_EQ(storage.load(), "newer");
+    }
+    EXPECT_EQ(content_of("settings.ini.bak"), "\xff old career");
+    EXPECT_EQ(content_of("settings.ini.bak2"), "\xff damaged again");
+    EXPECT_FALSE(std::filesystem::exists(folder_ / "settings.ini.bak3"));
+}
+
+TEST_F(StorageTest, KeepsACopyForWhoeverCouldNotUseAll) {
+    FileStorage storage(folder_ / "career.ini");
+    EXPECT_EQ(storage.keep_copy(), std::nullopt) << "there is nothing to lose";
+    ASSERT_TRUE(storage.store("of a newer program"));
+    EXPECT_THAT(storage.keep_copy(), testing::Optional(testing::EndsWith("career.ini.bak")));
+    EXPECT_EQ(storage.load(), "of a newer program");
+    ASSERT_TRUE(storage.store("what was understood of it"));
+    EXPECT_EQ(content_of("career.ini.bak"), "of a newer program");
 }
 
 TEST_F(StorageTest, NeverWritesAmongTheOriginalGamesSaves) {

@@ -140,12 +140,30 @@ TEST_F(SdlWindowWithoutScreen, HasNoSizeWhileItIsMinimised) {
 
 TEST_F(SdlWindowWithoutScreen, TellsOfANewSize) {
     handler.on_resumed = [](Window& window) {
-        SDL_SetWindowSize(SDL_GetWindowFromID(window_id()), 400, 300);
+        window.set_inner_size({400, 300});
         window.request_redraw();
     };
     handler.on_redraw = [](EventLoop& running) { running.exit(); };
     loop->run(handler);
     EXPECT_THAT(handler.log, ElementsAre("resumed", "resized 400x300", "redraw"));
+}
+
+TEST_F(SdlWindowWithoutScreen, FillsTheScreenAndComesBackWithTheSizeThatItWasGiven) {
+    Size screen;
+    handler.on_resumed = [&](Window& window) {
+        window.set_fullscreen(true);
+        screen = window.inner_size();
+        EXPECT_NE(screen, (Size{320, 200}));
+        EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE);
+        window.set_inner_size({400, 300});
+        EXPECT_EQ(window.inner_size(), screen);
+        window.set_fullscreen(false);
+        EXPECT_EQ(window.inner_size(), (Size{400, 300}));
+        EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_ENABLE);
+        push_quit();
+    };
+    loop->run(handler);
+    EXPECT_EQ(handler.log.back(), "close");
 }
 
 }  // namespace

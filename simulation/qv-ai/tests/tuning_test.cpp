@@ -7,6 +7,7 @@
 #include "qv-ai/drivers.hpp"
 #include "qv-ai/percar.hpp"
 #include "qv-base/byte_cursor.hpp"
+#include "writers/archive.hpp"
 #include "writers/params.hpp"
 
 using namespace qv_ai;
@@ -43,6 +44,22 @@ TEST(Difficulty, ReadsWhatItKnowsAndNamesTheRest) {
     EXPECT_EQ(settings.powerplay_chance_by_place[1], 0.5f);
     EXPECT_EQ(settings.next_ahead_reduced_from, 99.5f);
     EXPECT_FALSE(settings.fail_safe);
+}
+
+TEST(Difficulty, NamesValuesThatAreNone) {
+    const auto loaded =
+        difficulty::load("/D:\n\t'Speed multiplier' = 1e-05;\n\t'Fail Safe mechanism enabled' = true;\n");
+    EXPECT_THAT(loaded.refused, ElementsAre("Speed multiplier"));
+    EXPECT_EQ(loaded.applied, 1u);
+}
+
+TEST(Difficulty, IsFoundByItsNumber) {
+    const auto bytes = demo::archive::write({{"gamelogic/difficultymodifiers/champ.params",
+                                              demo::to_bytes("/D:\n\t'Player 3 Initial Distance' = -50;\n")}});
+    const auto resident = qv_assets::ark::MemArk::create(bytes);
+    EXPECT_EQ(difficulty::load_numbered(*resident, 3)->initial_distance[3], -50);
+    EXPECT_EQ(difficulty::load_numbered(*resident, 4).error(), "no difficulty file");
+    EXPECT_EQ(difficulty::load_numbered(*resident, 5).error(), "difficulty file out of range");
 }
 
 TEST(Difficulty, ScalesSpeedsBySkill) {

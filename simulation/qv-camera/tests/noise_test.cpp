@@ -58,6 +58,16 @@ TEST(CameraPose, SwingsRoundACentre) {
     EXPECT_NEAR(half.basis.forward.x, half.basis.forward.z, 1e-5f);
 }
 
+TEST(CameraPose, LooksAtAThingFromAside) {
+    const Basis facing_x = {{0, 0, -1}, {0, 1, 0}, {1, 0, 0}};
+    const Pose in_front = from_aside({{10, 1, 0}, facing_x}, 0, 4, 3);
+    EXPECT_EQ(in_front.position, (V3{14, 4, 0}));
+    EXPECT_NEAR(in_front.basis.forward.x, -0.8f, 1e-6f);
+    EXPECT_NEAR(in_front.basis.forward.y, -0.6f, 1e-6f);
+    EXPECT_NEAR(in_front.basis.up.y, 0.8f, 1e-6f);
+    EXPECT_NEAR(from_aside({{10, 1, 0}, facing_x}, 90, 4, 3).position.z, -4, 1e-6f);
+}
+
 TEST(CameraPose, HasAnOrientationForEveryBasis) {
     const std::pair<Basis, Quat> cases[] = {
         {{}, {0, 0, 0, 1}},

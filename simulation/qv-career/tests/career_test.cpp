@@ -114,16 +114,15 @@ TEST(Career, CountsOnlyThePodiumOfAChampionship) {
     EXPECT_EQ(career.profile().leaderboard[1], (DriverPoints{1, 18}));
 }
 
-TEST(Career, OpensEventsByWhatWasDone) {
+TEST(Career, OpensEventsByCreditsAlone) {
     data::Season with_criteria = season();
     with_criteria.thresholds = {300};
     with_criteria.episodes[0].events[1].unlock = {{Outcome::Crashes, 3}};
     with_criteria.episodes[0].events[2].unlock = {{std::nullopt, 1}};
     Career career(with_criteria, {});
-    EXPECT_EQ(career.event_state(0, 1).kind, EventState::Locked);
+    EXPECT_EQ(career.event_state(0, 1).kind, EventState::Open) << "no race counts crashes";
     EXPECT_EQ(career.event_state(0, 2).kind, EventState::Locked);
-    career.record_result(0, 0, 1, 0, 0, {0, 3});
-    EXPECT_EQ(career.event_state(0, 1).kind, EventState::Open);
+    career.record_result(0, 0, 1, 0, 0, no_stats);
     EXPECT_EQ(career.event_state(0, 2).kind, EventState::Open);
 }
 

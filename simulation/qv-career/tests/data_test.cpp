@@ -75,6 +75,14 @@ TEST(Season, IsReadFromTheGamesText) {
     EXPECT_FALSE(season.rig_request(1, 0));
 }
 
+TEST(Season, SurvivesAnEventThatIsNotClosed) {
+    const auto season = data::Season::parse(
+        "<Episode Number=\"1\"><Event GameMode=\"QuickRace\"><Episode Number=\"2\"/><FixedCar Name=\"lost\"/>");
+    ASSERT_EQ(season.episodes.size(), 2u);
+    EXPECT_EQ(season.episodes[0].events.at(0).game_mode, "QuickRace");
+    EXPECT_TRUE(season.episodes[1].events.empty());
+}
+
 TEST(Catalog, ListsModesAndTheirTracks) {
     const auto catalog = data::Catalog::parse(R"(
         <Track Name="lost"/>
@@ -106,6 +114,17 @@ TEST(Cars, AreListedInOrderOfSelection) {
             "<Car ID=\"c\" CarSelectOrder=\"2\"/><Car ID=\"a\" CarSelectOrder=\"-5\"/>"
             "<Cars ID=\"x\"/><Car CarSelectOrder=\"0\"/><Car ID=\"b\"></Car><Car ID=\"d\" CarSelectOrder=\"2\"/>"),
         ElementsAre("a", "b", "c", "d"));
+}
+
+TEST(Cars, AreDescribedOnALineOfTheirOwn) {
+    const std::string_view text =
+        "<Cars>\n <Car ID=\"Coupe_1\" AudioFile=\"Low V8\"/>\n <Car ID=\"van\" AudioFile=\"van/>\n";
+    const auto line = data::car_line(text, "coupe_1");
+    ASSERT_TRUE(line);
+    EXPECT_EQ(data::car_attribute(*line, "AudioFile"), "Low V8");
+    EXPECT_EQ(data::car_attribute(*line, "ChaseCamFile"), std::nullopt);
+    EXPECT_EQ(data::car_attribute(*data::car_line(text, "VAN"), "AudioFile"), std::nullopt) << "not closed";
+    EXPECT_EQ(data::car_line(text, "coupe"), std::nullopt);
 }
 
 TEST(Boards, AreFoundInAnyCase) {

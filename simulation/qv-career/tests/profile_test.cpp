@@ -76,6 +76,9 @@ TEST(Profile, TellsOfEachLineThatItCannotUse) {
         {"[episode 0]\nevent = 1 2 3", "line 2: ignored `event = 1 2 3`"},
         {"[episode 0]\nevent = 1 2 nan 0", "line 2: ignored `event = 1 2 nan 0`"},
         {"[championship]\nplayer 8 = 1", "line 2: ignored `player 8 = 1`"},
+        {"[championship]\nplayer 0 = 2 o 1", "line 2: ignored `player 0 = 2 o 1`"},
+        {"[championship]\nplayer 0 = 1 40000", "line 2: ignored `player 0 = 1 40000`"},
+        {"[championship]\nleaderboard = 0 x 1 8", "line 2: ignored `leaderboard = 0 x 1 8`"},
         {"[garage]\nfavourite 3 = car", "line 2: ignored `favourite 3 = car`"},
         {"[garage]\npalette car = red", "line 2: ignored `palette car = red`"},
         {"[records]\nslot 7 = 75bcd15", "line 2: ignored `slot 7 = 75bcd15`"},
@@ -84,7 +87,7 @@ TEST(Profile, TellsOfEachLineThatItCannotUse) {
         {"[unheard of]\nname = x", "line 2: ignored `name = x`"},
     };
     for (const auto& [text, warning] : lines) {
-        const auto [profile, warnings] = Profile::parse(text);
+        const auto [profile, warnings] = Profile::parse(std::string(text) + "\n[records]\n");
         EXPECT_THAT(warnings, ElementsAre(warning)) << text;
         EXPECT_EQ(profile, Profile()) << text;
     }
@@ -94,8 +97,8 @@ TEST(Profile, ReadsListsAsFarAsTheyGo) {
     const auto [profile, warnings] = Profile::parse(
         "; a remark\n  # another\n"
         "[profile]\nvibration = yes\n"
-        "[season]\ndcb = 1 x 3\n"
-        "[championship]\nleaderboard = 4 10 5\nplayer 2 = 1 40000 2\n"
+        "[season]\ndcb = 1 3\n"
+        "[championship]\nleaderboard = 4 10 5\nplayer 2 = 1 2\n"
         "[stats]\ntutorials = 1 0 true yes 1 1 1 1 1 1\n"
         "[episode 3]\nplay_order = 2\nevent = broken\nevent = 1 2 3 1 more\n"
         "[records]\nslot 7 = 75bcd15 3E8\n");
@@ -108,6 +111,15 @@ TEST(Profile, ReadsListsAsFarAsTheyGo) {
     EXPECT_EQ(profile.episodes[3].play_order, 2);
     EXPECT_EQ(profile.episodes[3].events[1], (EventResult{1, 2, 3, true}));
     EXPECT_EQ(profile.records.slots[7], (records::Records::Slot{123456789, 1000}));
+}
+
+TEST(Profile, TellsWhenItIsCutOff) {
+    const std::string text = played_profile().to_text();
+    for (std::size_t size = 1; size < text.size(); ++size) {
+        const std::string cut = text.substr(0, size);
+        if (cut.ends_with("[records]\n")) continue;  // so does a career without records end
+        EXPECT_FALSE(Profile::parse(cut).warnings.empty()) << size;
+    }
 }
 
 TEST(Profile, SurvivesDamageWithoutLosingTheRest) {

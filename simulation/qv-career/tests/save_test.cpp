@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <string>
 
 #include "qv-base/testing/damage.hpp"
@@ -228,6 +229,7 @@ TEST(SaveLeaf, IsReadUpToWhatItDoesNotKnow) {
     EXPECT_EQ(fields.int_("Score"), 1);
     EXPECT_EQ(fields.float_("Time"), 0.5f);
     EXPECT_EQ(fields.flag("Time"), std::nullopt);
+    EXPECT_EQ(read({{"Time", std::nanf("")}}).float_("Time"), std::nullopt) << "no time would ever beat it";
     EXPECT_EQ(fields.int_("Position"), std::nullopt);
     EXPECT_THAT(read({{"anything", true}, {"Time", true}}, true).values,
                 ElementsAre(Pair(hash::crc("anything"), Value(true)), Pair(hash::crc("Time"), Value(true))));

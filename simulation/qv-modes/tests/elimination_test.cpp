@@ -96,7 +96,8 @@ TEST(Elimination, EndsWhenOneRacerIsLeftWhateverTheEndConditionsAre) {
 
 TEST(Elimination, IsOnlyRunByTheClock) {
     const std::string mode = elimination_mode;
-    EXPECT_TRUE(Session::create(ModeSetup::parse(mode), 8));
+    EXPECT_TRUE(Session::create(ModeSetup::parse(mode), 2));
+    EXPECT_FALSE(Session::create(ModeSetup::parse(mode), 1)) << "it would be won in its first tick";
     for (const char* other : {"/Logic/Elimination/Position Based:\n\tEnabled = true;\n",
                               "/Logic/Elimination:\n\t'Lapped Car Elimination Enabled' = true;\n",
                               "/Logic/Elimination/Time Based:\n\tEnabled = false;\n", "/Game Mode:\n\tType = Race;\n"})

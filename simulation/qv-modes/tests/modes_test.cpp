@@ -320,8 +320,8 @@ TEST(Helicopter, ShowsItsDamageInStages) {
 }
 
 TEST(Helicopter, SurvivesATemplateWhoseHitsMendIt) {
-    heli::Session session(true, {},
-                          ModeSetup::parse(std::string(helicopter) + "\tDamageForLevelOnePowerplay = -9e9;\n"));
+    heli::Session session(
+        true, {}, ModeSetup::parse(std::string(helicopter) + "\tDamageForLevelOnePowerplay = -9000000000.0;\n"));
     heli::HeliStatus status;
     for (int hit = 0; hit < 3; ++hit) status = session.update({.dt = tick, .hits = 1});
     EXPECT_EQ(status.health, 1);

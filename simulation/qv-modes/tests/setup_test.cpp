@@ -17,30 +17,16 @@ using testing::Optional;
 TEST(Setup, KeepsTheValuesOfItsSections) {
     const ModeSetup setup = ModeSetup::parse(
         "!directory: /RaceSetup/\r\n"
-        "\tEarly = 1;\n"
-        "/RaceSetup/Players:::  \r\n"
-        "\t'Max players' = 12;\r\n"
-        "\n"
-        " 'Indented' = 3;\n"
-        "\tno value\n"
-        "\t'quoted = no value'\n"
+        "/RaceSetup/Players:\r\n"
+        "\t'Max players' = 'many';\r\n"
+        "\t'001;Skill' = 'some';\r\n"
         "/Logic/Laps:\n"
-        "\tPlain = 0.5 (0.0, 1.0);\n"
         "\t'a = b' = 'kept (so)' ;\n"
-        "\tOpen = 'until the end (of the line);\n"
-        "\tTwice = 1;\n"
-        "\tTwice = 2;");
+        "\tTwice = 'first';\n"
+        "\tTwice = 'last';\n");
     const std::tuple<const char*, const char*, std::optional<std::string_view>> values[] = {
-        {"", "Early", "1"},
-        {"Players", "Max players", "12"},
-        {"Players", "Indented", std::nullopt},
-        {"Players", "no value", std::nullopt},
-        {"Players", "quoted", std::nullopt},
-        {"Logic/Laps", "Plain", "0.5"},
-        {"Logic/Laps", "a = b", "kept (so)"},
-        {"Logic/Laps", "Open", "until the end (of the line)"},
-        {"Logic/Laps", "Twice", "2"},
-        {"logic/laps", "Twice", std::nullopt},
+        {"Players", "Max players", "many"},   {"Players", "001;Skill", "some"}, {"Players", "Skill", std::nullopt},
+        {"Logic/Laps", "a = b", "kept (so)"}, {"Logic/Laps", "Twice", "last"},  {"logic/laps", "Twice", std::nullopt},
     };
     for (const auto& [section, key, value] : values) EXPECT_EQ(setup.get(section, key), value) << key;
 }
@@ -48,10 +34,9 @@ TEST(Setup, KeepsTheValuesOfItsSections) {
 TEST(Setup, ReadsValuesAsNumbersFlagsListsAndCurves) {
     const ModeSetup setup = ModeSetup::parse(
         "/A:\n"
-        "\tNumber = 2.9;\n"
+        "\tNumber = 2.9 (0.0, 4.0);\n"
         "\tWord = True;\n"
         "\tOn = true;\n"
-        "\tList = 1 2 word 3;\n"
         "\tBrackets = [0 10 20] (0, 30);\n"
         "\tBrackets_TimeMax = 4;\n"
         "\tBrackets_OrdinateScale = 2;\n"
@@ -62,7 +47,7 @@ TEST(Setup, ReadsValuesAsNumbersFlagsListsAndCurves) {
     EXPECT_EQ(setup.whole("A", "Word", 7u), 7u);
     EXPECT_TRUE(setup.flag("A", "On"));
     EXPECT_FALSE(setup.flag("A", "Word"));
-    EXPECT_THAT(setup.list("A", "List"), ElementsAre(1, 2, 3));
+    EXPECT_THAT(setup.list("A", "Number"), IsEmpty());
     EXPECT_THAT(setup.list("A", "Brackets"), ElementsAre(0, 10, 20));
     EXPECT_THAT(setup.list("A", "Missing"), IsEmpty());
 

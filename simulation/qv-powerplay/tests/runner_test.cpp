@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-powerplay/zones.hpp"
 #include "test_level.hpp"
 
 namespace qv_powerplay {
@@ -144,6 +145,19 @@ TEST(Runner, EndsNestedTimelinesThatStartThemselves) {
     const Log log = Log::of(runner, 20);
     EXPECT_EQ(log.starts.size(), 9u);  // the timeline, and eight generations
     EXPECT_LT(log.running, 10u);
+}
+
+TEST(Runner, ATimelineThatStartsItselfManyTimesStaysSmall) {
+    const demo::powerplay::Effect itself = {.name = "plays/a", .type = 4, .start = 0, .end = 1};
+    std::vector effects(20, itself);
+    effects.push_back({.name = "box", .type = 13, .end = 1});
+    const auto library =
+        TestLevel{.plays = {{.id = "play", .timelines = {"plays/a"}}}, .timelines = {{.id = "a", .effects = effects}}}
+            .library();
+    EXPECT_LE(zones::zones(*library, 0, {}).size(), 10'000u);
+    Runner runner(library);
+    runner.start(0);
+    EXPECT_LE(runner.tick().events.size(), 1000 * effects.size());
 }
 
 TEST(Runner, ALoopStartsALoopAnewInsteadOfAddingOne) {
