@@ -5,6 +5,7 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "writers/display_font.hpp"
 #include "writers/script.hpp"
 
 namespace demo {
@@ -48,135 +49,178 @@ Bytes rectangle(std::int32_t left, std::int32_t right, std::int32_t top, std::in
     return out.bytes();
 }
 
-Bytes matrix(double scale, std::int32_t x, std::int32_t y) {
+// Turn, stretch and skew, then the way to the new place.
+Bytes matrix(const Placement::Turn& turn, double x, double y) {
     BitBuilder out;
-    out.bits(scale != 1, 1);
-    if (scale != 1) {
-        const auto fixed = static_cast<std::int32_t>(std::lround(scale * 65536));
-        const int size = bits_for({fixed});
-        out.bits(static_cast<std::uint32_t>(size), 5).signed_bits(fixed, size).signed_bits(fixed, size);
-    }
-    const int size = bits_for({x, y});
-    return out.bits(0, 1).bits(static_cast<std::uint32_t>(size), 5).signed_bits(x, size).signed_bits(y, size).bytes();
-}
-
-using Point = std::array<std::int32_t, 2>;
-
-// Closed outlines of straight edges, all with the first fill style on their right.
-Bytes edges(const std::vector<std::vector<Point>>& outlines) {
-    BitBuilder out;
-    out.bits(1, 4).bits(0, 4);  // one bit for a fill style, none for lines
-    for (const auto& outline : outlines) {
-        const auto [x, y] = outline.front();
-        const int size = bits_for({x, y});
-        out.bits(0b000101, 6)
-            .bits(static_cast<std::uint32_t>(size), 5)
-            .signed_bits(x, size)
-            .signed_bits(y, size)
-            .bits(1, 1);
-        for (std::size_t i = 0; i < outline.size(); ++i) {
-            const Point from = outline[i], to = outline[(i + 1) % outline.size()];
-            const std::int32_t dx = to[0] - from[0], dy = to[1] - from[1];
-            const int width = std::max(bits_for({dx, dy}), 2);
-            if (width > 17) throw std::length_error("an edge of a shape is longer than 3276 pixels");
-            out.bits(0b11, 2)
-                .bits(static_cast<std::uint32_t>(width - 2), 4)
-                .bits(1, 1)
-                .signed_bits(dx, width)
-                .signed_bits(dy, width);
-        }
-    }
-    return out.bits(0, 6).bytes();
-}
-
-// A letter is drawn with strokes through points of a grid 4 wide and 6 high: "062046" leads from (0, 6) over (2, 0) to
-// (4, 6). Small letters are the capitals, smaller.
-struct Letter {
-    char letter;
-    std::string_view strokes;
-};
-constexpr Letter letters[] = {
-    {' ', ""},
-    {'A', "062046 1434"},
-    {'B', "06003041423303 3344453606"},
-    {'C', "4130100105163645"},
-    {'D', "06003041453606"},
-    {'E', "40000646 0333"},
-    {'F', "400006 0333"},
-    {'G', "41301001051636454323"},
-    {'H', "0006 4046 0343"},
-    {'I', "1030 2026 1636"},
-    {'J', "4045361605"},
-    {'K', "0006 400346"},
-    {'L', "000646"},
-    {'M', "0600234046"},
-    {'N', "06004640"},
-    {'O', "103041453616050110"},
-    {'P', "06003041423303"},
-    {'Q', "103041453616050110 2446"},
-    {'R', "06003041423303 2346"},
-    {'S', "413010010213334445361605"},
-    {'T', "0040 2026"},
-    {'U', "000516364540"},
-    {'V', "002640"},
-    {'W', "0016233640"},
-    {'X', "0046 4006"},
-    {'Y', "002340 2326"},
-    {'Z', "00400646"},
-    {'0', "103041453616050110 0541"},
-    {'1', "112026 1636"},
-    {'2', "01103041420646"},
-    {'3', "01103041423313 334445361605"},
-    {'4', "36300444"},
-    {'5', "400002324345361605"},
-    {'6', "4130100105163645443303"},
-    {'7', "004026"},
-    {'8', "103041423313020110 3344453616050413"},
-    {'9', "0516364541301001021343"},
-    {'.', "2526"},
-    {',', "2516"},
-    {':', "2122 2526"},
-    {'!', "2024 2526"},
-    {'?', "011030414223 2526"},
-    {'-', "1333"},
-    {'+', "1333 2224"},
-    {'/', "0640"},
-    {'%', "0640 0001 4546"},
-    {'(', "30212536"},
-    {')', "10212516"},
-    {'\'', "2021"},
-    {'"', "1011 3031"},
-    {'=', "1232 1434"},
-    {'_', "0646"},
-    {'<', "301336"},
-    {'>', "103316"},
-    {'#', "1016 3036 0242 0444"},
-    {'*', "1232 2123"},
-};
-constexpr double em = 20480, ascent = 0.76 * em, descent = 0.2 * em, grid = 0.12 * em, half_stroke = 0.055 * em;
-
-// Every stroke becomes a thin rectangle. They may overlap, since all turn the same way.
-std::vector<std::vector<Point>> outlines_of(std::string_view strokes, double scale) {
-    std::vector<std::vector<Point>> rectangles;
-    const auto point = [&](std::size_t at) {
-        return std::array{(strokes[at] - '0') * grid * scale, (strokes[at + 1] - '0' - 6) * grid * scale};
+    const auto pair = [&](std::int32_t first, std::int32_t second) {
+        const int size = bits_for({first, second});
+        out.bits(static_cast<std::uint32_t>(size), 5).signed_bits(first, size).signed_bits(second, size);
     };
-    for (std::size_t at = 0; at + 4 <= strokes.size(); at += 2) {
-        if (strokes[at + 2] == ' ') {
-            ++at;
+    const auto fixed = [](double value) { return static_cast<std::int32_t>(std::lround(value * 65536)); };
+    const bool stretches = turn.a != 1 || turn.d != 1, skews = turn.b != 0 || turn.c != 0;
+    out.bits(stretches, 1);
+    if (stretches) pair(fixed(turn.a), fixed(turn.d));
+    out.bits(skews, 1);
+    if (skews) pair(fixed(turn.b), fixed(turn.c));
+    pair(twips(x), twips(y));
+    return out.bytes();
+}
+
+Bytes colour_change(const Placement::Tint& tint, double alpha) {
+    std::int32_t times[4], plus[4] = {tint.plus[0], tint.plus[1], tint.plus[2], 0};
+    for (int i = 0; i < 3; ++i) times[i] = static_cast<std::int32_t>(std::lround(tint.times[i] * 256));
+    times[3] = static_cast<std::int32_t>(std::lround(alpha * 256));
+
+    constexpr int size = 12;  // up to eight times as much
+    BitBuilder out;
+    out.bits(0b11, 2).bits(size, 4);  // both rows
+    for (const std::int32_t value : times) out.signed_bits(value, size);
+    for (const std::int32_t value : plus) out.signed_bits(value, size);
+    return out.bytes();
+}
+
+Bytes effects(const std::vector<Placement::Effect>& all) {
+    const auto fixed = [](double value) { return static_cast<std::uint32_t>(std::lround(value * 65536)); };
+    using Effect = Placement::Effect;
+    constexpr int with_content = 0x20, one_pass = 1;
+    ByteBuilder out;
+    out.u8(static_cast<std::uint8_t>(all.size()));
+    for (const Effect& effect : all) {
+        out.u8(effect.kind);
+        if (effect.kind != Effect::blur) out.append(effect.colour);
+        out.u32(fixed(effect.radius)).u32(fixed(effect.radius));
+        if (effect.kind == Effect::blur) {
+            out.u8(one_pass << 3);
             continue;
         }
-        const auto from = point(at), to = point(at + 2);
-        const double dx = to[0] - from[0], dy = to[1] - from[1], length = std::hypot(dx, dy);
-        const double ax = dx / length * half_stroke * scale, ay = dy / length * half_stroke * scale;
-        const auto corner = [&](double x, double y) {
-            return Point{static_cast<std::int32_t>(std::lround(x)), static_cast<std::int32_t>(std::lround(y))};
-        };
-        rectangles.push_back({corner(from[0] - ax - ay, from[1] - ay + ax),
-                              corner(from[0] - ax + ay, from[1] - ay - ax), corner(to[0] + ax + ay, to[1] + ay - ax),
-                              corner(to[0] + ax - ay, to[1] + ay + ax)});
+        if (effect.kind == Effect::shadow) out.u32(fixed(effect.angle)).u32(fixed(effect.distance));
+        out.u16(static_cast<std::uint16_t>(std::lround(effect.strength * 256))).u8(with_content | one_pass);
     }
-    return rectangles;
+    return out.bytes;
+}
+
+// ---- Outlines
+
+using Place = std::array<std::int32_t, 2>;  // in the unit of the file
+
+// With a corner after every point that bends, and one at the beginning.
+Outline with_all_corners(const Outline& outline) {
+    Outline all;
+    for (std::size_t i = 0; i < outline.size(); ++i) {
+        const OutlinePoint &here = outline[i], &next = outline[(i + 1) % outline.size()];
+        all.push_back(here);
+        if (here.bends && next.bends) all.push_back({(here.x + next.x) / 2, (here.y + next.y) / 2});
+    }
+    std::ranges::rotate(all, std::ranges::find(all, false, &OutlinePoint::bends));
+    return all;
+}
+
+// The edges of shapes and letters. Styles are counted from 1; 0 is none.
+class EdgeBuilder {
+public:
+    // `unit` is what a length of 1 counts in the file.
+    EdgeBuilder(double unit, std::size_t fills, std::size_t lines)
+        : unit_(unit), fill_bits_(std::bit_width(fills)), line_bits_(std::bit_width(lines)) {
+        out_.bits(static_cast<std::uint32_t>(fill_bits_), 4).bits(static_cast<std::uint32_t>(line_bits_), 4);
+    }
+
+    // With the fill on its right, and the line along it.
+    EdgeBuilder& outline(const Outline& outline, std::size_t fill, std::size_t line, bool closes = true) {
+        Outline points = with_all_corners(outline);
+        if (closes) points.push_back(points.front());
+        begin(place(points.front()), fill, line);
+        for (std::size_t i = 1; i < points.size(); ++i) {
+            const bool bends = points[i].bends;
+            out_.bits(bends ? 0b10 : 0b11, 2);
+            if (bends)
+                ways({place(points[i]), place(points.at(i + 1))}), ++i;
+            else
+                ways({place(points[i])});
+        }
+        return *this;
+    }
+
+    Bytes finish() { return out_.bits(0, 6).bytes(); }
+
+private:
+    Place place(const OutlinePoint& point) const {
+        return {static_cast<std::int32_t>(std::lround(point.x * unit_)),
+                static_cast<std::int32_t>(std::lround(point.y * unit_))};
+    }
+
+    void begin(const Place& start, std::size_t fill, std::size_t line) {
+        out_.bits(0b00, 2).bits(line_bits_ > 0, 1).bits(fill_bits_ > 0, 1).bits(0b01, 2);
+        const int size = bits_for({start[0], start[1]});
+        out_.bits(static_cast<std::uint32_t>(size), 5).signed_bits(start[0], size).signed_bits(start[1], size);
+        out_.bits(static_cast<std::uint32_t>(fill), fill_bits_).bits(static_cast<std::uint32_t>(line), line_bits_);
+        at_ = start;
+    }
+
+    // From one place to the next: the end of a straight edge, or the middle and the end of a curve.
+    void ways(std::initializer_list<Place> places) {
+        std::vector<std::int32_t> steps;
+        int size = 2;
+        for (const Place& to : places) {
+            for (int axis : {0, 1}) {
+                steps.push_back(to[axis] - at_[axis]);
+                size = std::max(size, bits_for({steps.back()}));
+            }
+            at_ = to;
+        }
+        if (size > 17) throw std::length_error("an edge of a shape is longer than 3276 pixels");
+        out_.bits(static_cast<std::uint32_t>(size - 2), 4);
+        if (places.size() == 1) out_.bits(1, 1);  // along both axes
+        for (const std::int32_t step : steps) out_.signed_bits(step, size);
+    }
+
+    BitBuilder out_;
+    double unit_;
+    int fill_bits_, line_bits_;
+    Place at_{};
+};
+
+// ---- Paints
+
+Bytes style(const Colour& colour) {
+    return ByteBuilder().u8(0x00).append(colour).bytes;
+}
+
+// A gradient lies in a square of its own, 32768 units wide around the middle.
+Bytes style(const GradientFill& fill) {
+    const double dx = fill.to[0] - fill.from[0], dy = fill.to[1] - fill.from[1];
+    const double units = fill.rings ? 16384 : 32768, x = dx * 20 / units, y = dy * 20 / units;
+    const double reach = fill.rings ? 0 : 0.5;  // the middle of a straight one lies half way
+    ByteBuilder out;
+    out.u8(fill.rings ? 0x12 : 0x10);
+    out.append(matrix({x, y, -y, x}, fill.from[0] + reach * dx, fill.from[1] + reach * dy));
+    out.u8(static_cast<std::uint8_t>(fill.stops.size()));
+    for (const auto& [at, colour] : fill.stops) out.u8(static_cast<std::uint8_t>(std::lround(at * 255))).append(colour);
+    return out.bytes;
+}
+
+Bytes style(const PictureFill& fill) {
+    const double scale = fill.scale * 20;
+    const int kind = 0x40 | (fill.repeats ? 0 : 1) | (fill.smooth ? 0 : 2);
+    ByteBuilder out;
+    out.u8(static_cast<std::uint8_t>(kind)).u16(fill.picture);
+    return out.append(matrix({scale, 0, 0, scale}, fill.corner[0], fill.corner[1])).bytes;
+}
+
+Bytes style(const PenLine& line) {
+    return ByteBuilder().u16(static_cast<std::uint16_t>(twips(line.width))).append(line.colour).bytes;
+}
+
+// The letters of a text, a byte for each.
+std::string movie_text(std::string_view utf8) {
+    std::string letters;
+    for (std::size_t i = 0; i < utf8.size(); ++i) {
+        const auto byte = static_cast<std::uint8_t>(utf8[i]);
+        const bool is_long = byte >= 0x80;
+        if (is_long && (byte > 0xC3 || i + 1 == utf8.size()))
+            throw std::invalid_argument("movies do not know all letters of \"" + std::string(utf8) + '"');
+        letters += static_cast<char>(is_long ? (byte & 3) << 6 | (utf8[++i] & 0x3F) : byte);
+    }
+    return letters;
 }
 
 }  // namespace
@@ -190,21 +234,38 @@ MovieTags& MovieTags::tag(std::uint16_t code, const Bytes& body) {
 }
 
 MovieTags& MovieTags::shape(std::uint16_t id, Colour fill, const std::vector<Outline>& outlines) {
-    std::vector<std::vector<Point>> points;
-    Point low{INT32_MAX, INT32_MAX}, high{INT32_MIN, INT32_MIN};
-    for (const Outline& outline : outlines) {
-        points.emplace_back();
-        for (const auto& [x, y] : outline) {
-            const Point point{twips(x), twips(y)};
-            for (int axis : {0, 1})
-                low[axis] = std::min(low[axis], point[axis]), high[axis] = std::max(high[axis], point[axis]);
-            points.back().push_back(point);
-        }
+    return shape(id, {{fill, outlines}});
+}
+
+MovieTags& MovieTags::shape(std::uint16_t id, const std::vector<ShapePart>& parts) {
+    ByteBuilder fills, lines;
+    std::uint8_t fill_count = 0, line_count = 0;
+    OutlinePoint low{1e9, 1e9}, high{-1e9, -1e9};
+    for (const auto& [paint, outlines] : parts) {
+        const auto* line = std::get_if<PenLine>(&paint);
+        (line ? lines : fills).append(std::visit([](const auto& any) { return style(any); }, paint));
+        ++(line ? line_count : fill_count);
+        const double around = line ? line->width / 2 : 0;
+        for (const Outline& outline : outlines)
+            for (const auto& [x, y, bends] : outline) {
+                low = {std::min(low.x, x - around), std::min(low.y, y - around)};
+                high = {std::max(high.x, x + around), std::max(high.y, y + around)};
+            }
     }
+
+    EdgeBuilder edges(20, fill_count, line_count);
+    std::size_t fill = 0, line = 0;
+    for (const auto& [paint, outlines] : parts) {
+        const auto* pen = std::get_if<PenLine>(&paint);
+        ++(pen ? line : fill);
+        for (const Outline& outline : outlines)
+            edges.outline(outline, pen ? 0 : fill, pen ? line : 0, !pen || pen->closes);
+    }
+
     ByteBuilder body;
-    body.u16(id).append(rectangle(low[0], high[0], low[1], high[1]));
-    body.u8(1).u8(0x00).append(fill).u8(0);  // one plain fill style, no line styles
-    return tag(32, body.append(edges(points)).bytes);
+    body.u16(id).append(rectangle(twips(low.x), twips(high.x), twips(low.y), twips(high.y)));
+    body.u8(fill_count).append(fills.bytes).u8(line_count).append(lines.bytes);
+    return tag(32, body.append(edges.finish()).bytes);
 }
 
 MovieTags& MovieTags::text_field(std::uint16_t id, const TextField& field) {
@@ -217,38 +278,37 @@ MovieTags& MovieTags::text_field(std::uint16_t id, const TextField& field) {
     body.u8(has_layout | no_selection | outlines);
     body.u16(field.font).u16(static_cast<std::uint16_t>(twips(field.size))).append(field.colour);
     body.u8(field.align).u16(0).u16(0).u16(0).u16(0);  // no margins, no indent, no leading
-    return tag(37, body.nul_text("").nul_text(field.text).bytes);
+    return tag(37, body.nul_text("").nul_text(movie_text(field.text)).bytes);
+}
+
+MovieTags& MovieTags::font(std::uint16_t id, std::string_view name, const OutlineFont& font) {
+    constexpr double em = 20480;
+    const auto units = [](double length) { return static_cast<std::uint16_t>(std::lround(length * em)); };
+    const int has_layout = font.has_layout ? 0x80 : 0, wide_offsets = 0x08, wide_codes = 0x04;
+    ByteBuilder body;
+    body.u16(id).u8(static_cast<std::uint8_t>(has_layout | wide_offsets | wide_codes)).u8(1);
+    body.u8(static_cast<std::uint8_t>(name.size())).text(name).u16(static_cast<std::uint16_t>(font.glyphs.size()));
+
+    ByteBuilder shapes;
+    const std::size_t table = 4 * (font.glyphs.size() + 1);  // places are counted from its beginning
+    for (const OutlineFont::Glyph& glyph : font.glyphs) {
+        body.u32(static_cast<std::uint32_t>(table + shapes.size()));
+        EdgeBuilder edges(em, 1, 0);
+        for (const Outline& outline : glyph.outlines) edges.outline(outline, 1, 0);
+        shapes.append(edges.finish());
+    }
+    body.u32(static_cast<std::uint32_t>(table + shapes.size())).append(shapes.bytes);
+    for (const OutlineFont::Glyph& glyph : font.glyphs) body.u16(glyph.letter);
+    if (!font.has_layout) return tag(75, body.bytes);
+
+    body.u16(units(font.ascent)).u16(units(font.descent)).u16(0);
+    for (const OutlineFont::Glyph& glyph : font.glyphs) body.u16(units(glyph.advance));
+    for (std::size_t i = 0; i < font.glyphs.size(); ++i) body.append(rectangle(0, 0, 0, 0));
+    return tag(75, body.u16(0).bytes);  // no kerning
 }
 
 MovieTags& MovieTags::font(std::uint16_t id, std::string_view name) {
-    struct Glyph {
-        char letter;
-        Bytes edges;
-        double advance;
-    };
-    std::vector<Glyph> glyphs;
-    const auto add = [&](char letter, std::string_view strokes, double scale) {
-        glyphs.push_back({letter, edges(outlines_of(strokes, scale)), 5.5 * grid * scale});
-    };
-    for (const auto& [letter, strokes] : letters) {
-        add(letter, strokes, 1);
-        if (letter >= 'A' && letter <= 'Z') add(static_cast<char>(letter + 'a' - 'A'), strokes, 0.8);
-    }
-    std::ranges::sort(glyphs, {}, &Glyph::letter);
-
-    const int has_layout = 0x80, wide_offsets = 0x08, wide_codes = 0x04;
-    ByteBuilder body;
-    body.u16(id).u8(has_layout | wide_offsets | wide_codes).u8(1).u8(static_cast<std::uint8_t>(name.size())).text(name);
-    body.u16(static_cast<std::uint16_t>(glyphs.size()));
-    std::size_t offset = 4 * (glyphs.size() + 1);  // counted from the first of the offsets
-    for (const Glyph& glyph : glyphs) body.u32(static_cast<std::uint32_t>(offset)), offset += glyph.edges.size();
-    body.u32(static_cast<std::uint32_t>(offset));
-    for (const Glyph& glyph : glyphs) body.append(glyph.edges);
-    for (const Glyph& glyph : glyphs) body.u16(static_cast<std::uint8_t>(glyph.letter));
-    body.u16(static_cast<std::uint16_t>(ascent)).u16(static_cast<std::uint16_t>(descent)).u16(0);
-    for (const Glyph& glyph : glyphs) body.u16(static_cast<std::uint16_t>(glyph.advance));
-    for (std::size_t i = 0; i < glyphs.size(); ++i) body.append(rectangle(0, 0, 0, 0));
-    return tag(75, body.u16(0).bytes);  // no kerning
+    return font(id, name, display_font());
 }
 
 MovieTags& MovieTags::sprite(std::uint16_t id, const MovieTags& timeline) {
@@ -266,27 +326,23 @@ MovieTags& MovieTags::image(std::uint16_t id, std::uint16_t width, std::uint16_t
 }
 
 MovieTags& MovieTags::place(const Placement& to) {
-    const bool moves = !to.character || to.replaces;
-    const int flags = (to.masks_up_to ? 0x40 : 0) | (to.name.empty() ? 0 : 0x20) | (to.alpha ? 0x08 : 0) | 0x04 |
+    const bool moves = !to.character || to.replaces, changes_colours = to.alpha || to.tint;
+    const int flags = (to.masks_up_to ? 0x40 : 0) | (to.name.empty() ? 0 : 0x20) | (changes_colours ? 0x08 : 0) | 0x04 |
                       (to.character ? 0x02 : 0) | (moves ? 0x01 : 0);
+    const bool blends = to.blend != Placement::normal, is_long = blends || !to.effects.empty();
     ByteBuilder body;
-    body.u8(static_cast<std::uint8_t>(flags)).u16(to.depth);
+    body.u8(static_cast<std::uint8_t>(flags));
+    if (is_long) body.u8(static_cast<std::uint8_t>((blends ? 0x02 : 0) | (to.effects.empty() ? 0 : 0x01)));
+    body.u16(to.depth);
     if (to.character) body.u16(*to.character);
-    body.append(matrix(to.scale, twips(to.x), twips(to.y)));
-    if (to.alpha) {
-        const auto alpha = static_cast<std::int32_t>(std::lround(*to.alpha * 256));
-        body.append(BitBuilder()
-                        .bits(0b01, 2)
-                        .bits(10, 4)
-                        .bits(256, 10)
-                        .bits(256, 10)
-                        .bits(256, 10)
-                        .signed_bits(alpha, 10)
-                        .bytes());
-    }
+    const auto& [a, b, c, d] = to.turn;
+    body.append(matrix({a * to.scale, b * to.scale, c * to.scale, d * to.scale}, to.x, to.y));
+    if (changes_colours) body.append(colour_change(to.tint.value_or(Placement::Tint{}), to.alpha.value_or(1)));
     if (!to.name.empty()) body.nul_text(to.name);
     if (to.masks_up_to) body.u16(*to.masks_up_to);
-    return tag(26, body.bytes);
+    if (!to.effects.empty()) body.append(effects(to.effects));
+    if (blends) body.u8(to.blend);
+    return tag(is_long ? 70 : 26, body.bytes);
 }
 
 MovieTags& MovieTags::remove(std::uint16_t depth) {

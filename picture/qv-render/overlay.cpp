@@ -1,5 +1,6 @@
 #include "qv-render/overlay.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "qv-base/fatal.hpp"
@@ -48,15 +49,33 @@ Overlay::Layer Overlay::create_layer(const qv_gpu::Device& device, std::uint32_t
     return layer;
 }
 
-void Overlay::upload(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height,
-                     std::span<const std::byte> over, std::span<const std::byte> add) {
+void Overlay::write(const qv_gpu::Device& device, const Layer& layer, std::span<const std::byte> rgba,
+                    const qv_math::Area& area) {
+    const std::size_t row_bytes = std::size_t{layer.texture.width()} * 4, area_bytes = std::size_t(area.width) * 4;
+    rows_.resize(area_bytes * area.height);
+    for (int row = 0; row < area.height; ++row) {
+        const auto from = rgba.subspan((area.y + row) * row_bytes + std::size_t(area.x) * 4, area_bytes);
+        std::ranges::copy(from, rows_.begin() + row * area_bytes);
+    }
+    device.write_texture(layer.texture, rows_,
+                         {.x = static_cast<std::uint32_t>(area.x),
+                          .y = static_cast<std::uint32_t>(area.y),
+                          .width = static_cast<std::uint32_t>(area.width),
+                          .height = static_cast<std::uint32_t>(area.height)});
+}
+
+void Overlay::upload(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height, const Picture& over,
+                     const Picture& add) {
     const auto size = std::uint64_t{width} * height * 4;
-    if (over.size() != size || add.size() != size) qv_base::fatal("overlay pictures of the wrong size");
+    if (over.rgba.size() != size || add.rgba.size() != size) qv_base::fatal("overlay pictures of the wrong size");
     if (!layers_ || layers_->over.texture.width() != width || layers_->over.texture.height() != height) {
         layers_ = Layers{create_layer(device, width, height), create_layer(device, width, height)};
+        device.write_texture(layers_->over.texture, over.rgba);
+        device.write_texture(layers_->add.texture, add.rgba);
+        return;
     }
-    device.write_texture(layers_->over.texture, over);
-    device.write_texture(layers_->add.texture, add);
+    for (const qv_math::Area& area : over.changed) write(device, layers_->over, over.rgba, area);
+    for (const qv_math::Area& area : add.changed) write(device, layers_->add, add.rgba, area);
 }
 
 void Overlay::draw(qv_gpu::CommandEncoder& encoder, const qv_gpu::TextureView& target) const {

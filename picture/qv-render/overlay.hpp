@@ -6,8 +6,10 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "qv-gpu/gpu.hpp"
+#include "qv-math/area.hpp"
 
 namespace qv_render {
 
@@ -16,9 +18,13 @@ class Overlay {
 public:
     static std::expected<Overlay, std::string> create(const qv_gpu::Device& device, qv_gpu::TextureFormat target);
 
-    // Both pictures are tight rows of red, green, blue and alpha bytes; `over` is premultiplied by its alpha.
-    void upload(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height,
-                std::span<const std::byte> over, std::span<const std::byte> add);
+    struct Picture {
+        std::span<const std::byte> rgba;         // tight rows of red, green, blue and alpha bytes
+        std::span<const qv_math::Area> changed;  // since the last upload; nothing else is taken of it
+    };
+    // `over` is premultiplied by its alpha. Pictures of a new size are taken whole.
+    void upload(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height, const Picture& over,
+                const Picture& add);
 
     // Nothing before the first upload.
     void draw(qv_gpu::CommandEncoder& encoder, const qv_gpu::TextureView& target) const;
@@ -34,11 +40,14 @@ private:
 
     Overlay() = default;
     Layer create_layer(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height) const;
+    void write(const qv_gpu::Device& device, const Layer& layer, std::span<const std::byte> rgba,
+               const qv_math::Area& area);
 
     qv_gpu::BindGroupLayout group_layout_;
     qv_gpu::Sampler sampler_;
     qv_gpu::RenderPipeline over_, add_;
     std::optional<Layers> layers_;
+    std::vector<std::byte> rows_;  // of an area on its way
 };
 
 }  // namespace qv_render

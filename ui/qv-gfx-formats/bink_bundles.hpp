@@ -16,7 +16,7 @@ namespace qv_gfx_formats {
 
 // Reads a packet's bits, the lowest of each byte first. Past its end they are 0; whoever reads in a loop asks
 // overruns(). The first error is kept, and the decoder asks for it when a plane is done.
-class Bits {
+class Bits : public FirstFailure {
 public:
     Bits(std::span<const std::uint8_t> packet, std::uint64_t position) : packet_(packet), position_(position) {}
 
@@ -33,16 +33,9 @@ public:
     bool is_used_up() const { return position_ >= 8 * packet_.size(); }
     bool overruns() const { return position_ > 8 * packet_.size() + 64; }
 
-    void fail(std::string message) {
-        if (!error_) error_ = FormatError{std::move(message)};
-    }
-    bool ok() const { return !error_; }
-    const std::optional<FormatError>& error() const { return error_; }
-
 private:
     std::span<const std::uint8_t> packet_;
     std::uint64_t position_;
-    std::optional<FormatError> error_;
 };
 
 // Sixteen values, each with a code from one of the codebooks.

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "qv-base/text.hpp"
 #include "qv-gfx-formats/bink_blocks.hpp"
 
 namespace qv_gfx_formats::bink_video {
@@ -43,9 +44,14 @@ Decoder::Decoder(const Bink& video)
 
 std::expected<Decoder, FormatError> Decoder::create(const Bink& video) {
     constexpr std::uint32_t has_alpha = 0x00100000;
+    constexpr std::uint64_t most_pixels = 4096 * 4096;
     if (video.revision != 'h' && video.revision != 'i')
-        return std::unexpected(FormatError{fmt::format("bink: revision {} is not decoded", video.revision)});
+        return std::unexpected(
+            FormatError{fmt::format("bink: revision {} is not decoded", qv_base::from_latin1({&video.revision, 1}))});
     if (video.flags & has_alpha) return std::unexpected(FormatError{"bink: alpha plane is not decoded"});
+    if (std::uint64_t{video.width} * video.height > most_pixels)
+        return std::unexpected(
+            FormatError{fmt::format("bink: {} x {} pixels are too many", video.width, video.height)});
     return Decoder(video);
 }
 

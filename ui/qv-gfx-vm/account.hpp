@@ -53,11 +53,13 @@ public:
     }
     void reset_steps() { steps_ = 0; }
 
-    // Collecting pays once as much was made as is held, but not for small change.
+    // Collecting pays once as much was made as is held, but not for small change. It cannot wait for that when the next
+    // call might run out of memory before.
     bool collection_is_due() const {
         const bool next_call_may_lack_room = held_ + made_ + most_work > most_memory;
         return made_ > smallest_collection && (made_ > held_ || next_call_may_lack_room);
     }
+    // What is left is what scripts can reach, and the events that the game has not taken out yet.
     void collected(std::size_t held, std::size_t events) {
         held_ = held + events;
         events_ = events;
@@ -79,9 +81,9 @@ private:
     std::uint64_t steps_ = 0;
     std::uint64_t step_limit_ = most_steps;
     std::size_t work_ = 0;
-    std::size_t made_ = 0;  // since the last collection
+    std::size_t made_ = 0;    // since the last collection
     std::size_t held_ = 0;    // after it
-    std::size_t events_ = 0;  // of these, by what the game has not taken out yet
+    std::size_t events_ = 0;  // of these, by events
     std::string_view reason_ = "step budget exhausted";
 };
 

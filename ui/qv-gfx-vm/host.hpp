@@ -1,11 +1,13 @@
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -13,15 +15,18 @@
 // What passes between a movie and the game. A movie asks for things; nothing here opens or runs what it names.
 namespace qv_gfx_vm {
 
+template <typename T>
+concept Number = std::is_arithmetic_v<T> && !std::same_as<T, bool>;
+
 class Arg {
 public:
     enum class Kind : std::uint8_t { Undefined, Null, Bool, Num, Str };
 
-    Arg() = default;  // undefined
-    Arg(bool is) : value_(is) {}
-    Arg(double number) : value_(number) {}
-    Arg(int number) : value_(static_cast<double>(number)) {}
+    Arg() = default;                                 // undefined
+    Arg(std::same_as<bool> auto is) : value_(is) {}  // no pointers, which turn into a plain bool
+    Arg(Number auto number) : value_(static_cast<double>(number)) {}
     Arg(std::string text) : value_(std::move(text)) {}
+    Arg(std::string_view text) : value_(std::string(text)) {}
     Arg(const char* text) : value_(std::string(text)) {}
     static Arg null() {
         Arg arg;

@@ -175,4 +175,14 @@ std::vector<Node> Vm::render_nodes() {
     return std::move(walk.nodes);
 }
 
+// Lists are made anew for some nodes of every walk, so their contents count; mostly they are shared all the same.
+bool Node::operator==(const Node& other) const {
+    const auto is_same_list = [](const auto& left, const auto& right) {
+        return left == right || (left && right && *left == *right);
+    };
+    return kind == other.kind && matrix == other.matrix && mult == other.mult && alpha == other.alpha &&
+           add == other.add && blend == other.blend && mask == other.mask && is_same_list(filters, other.filters) &&
+           is_same_list(masks, other.masks);
+}
+
 }  // namespace qv_gfx_vm

@@ -15,13 +15,21 @@ namespace qv_gfx_vm {
 
 struct ShapeNode {
     std::uint16_t character_id;
+
+    bool operator==(const ShapeNode&) const = default;
 };
 struct TextNode {
     TextRef text;
     std::uint16_t character_id;  // the text field that says how it looks
+
+    bool operator==(const TextNode& other) const {
+        return character_id == other.character_id && text.view() == other.text.view();
+    }
 };
 struct DrawingNode {
     Drawing commands;
+
+    bool operator==(const DrawingNode&) const = default;  // a drawing that somebody holds is copied before it changes
 };
 using NodeKind = std::variant<ShapeNode, TextNode, DrawingNode>;
 
@@ -37,6 +45,8 @@ struct Node {
     Filters filters;                    // the outermost clip's first
     MaskIds masks;                      // that hide what lies outside them, the outermost first
     std::optional<std::uint32_t> mask;  // the mask that this node is a part of; it is not drawn itself
+
+    bool operator==(const Node& other) const;  // looks the same
 };
 
 }  // namespace qv_gfx_vm

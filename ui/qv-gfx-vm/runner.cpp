@@ -10,7 +10,6 @@
 #include "qv-base/debug.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
-#include "qv-gfx-vm/vm.hpp"
 
 namespace qv_gfx_vm {
 
@@ -51,8 +50,7 @@ std::expected<std::uint32_t, std::string_view> whole_number(std::string_view tex
 
 class Scenario {
 public:
-    explicit Scenario(const qv_gfx_formats::GfxFile& movie) {
-        vm_.load(movie);
+    explicit Scenario(Vm& vm) : vm_(vm) {
         transcript_ = "load\n";
         flush_events();
     }
@@ -118,7 +116,7 @@ private:
             transcript_ += fmt::format("  f{} {}\n", tick, event.line());
     }
 
-    Vm vm_;
+    Vm& vm_;
     std::string transcript_;
     std::optional<std::string> error_;
 };
@@ -133,7 +131,13 @@ Run run(const qv_gfx_formats::GfxFile& movie, std::uint32_t ticks) {
 }
 
 std::expected<std::string, std::string> scenario(const qv_gfx_formats::GfxFile& movie, std::string_view script) {
-    Scenario scenario(movie);
+    Vm vm;
+    vm.load(movie);
+    return scenario(vm, script);
+}
+
+std::expected<std::string, std::string> scenario(Vm& vm, std::string_view script) {
+    Scenario scenario(vm);
     for (const std::string_view whole_line : qv_base::lines(script)) {
         const std::string_view line = qv_base::trim(whole_line);
         if (line.empty() || line.starts_with('#') || line.starts_with("movie ")) continue;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "qv-gfx-formats/file.hpp"
-#include "qv-gfx-vm/host.hpp"
+#include "qv-gfx-vm/vm.hpp"
 
 // Drives a movie without the game, to see what it does.
 namespace qv_gfx_vm {
@@ -33,6 +33,7 @@ Run run(const qv_gfx_formats::GfxFile& movie, std::uint32_t ticks);
 //   tree                      all clips
 // Empty lines and those that begin with "#" are passed over. A step that it does not know ends it.
 std::expected<std::string, std::string> scenario(const qv_gfx_formats::GfxFile& movie, std::string_view script);
+std::expected<std::string, std::string> scenario(Vm& vm, std::string_view script);  // with a movie that is loaded
 
 Arg parse_arg(std::string_view text);  // true, null, 2.5, "quoted text" or plain text
 

@@ -63,9 +63,11 @@ void overlay(benchmark::State& state) {
     const Screen screen;
     auto overlay = Overlay::create(screen.device, format).value();
     const std::vector<std::byte> layer(std::size_t{width} * height * 4);
-    overlay.upload(screen.device, width, height, layer, layer);
+    const qv_math::Area everything{0, 0, width, height};
+    const Overlay::Picture picture{layer, {&everything, 1}};
+    overlay.upload(screen.device, width, height, picture, picture);
     run_frames(state, screen, [&](qv_gpu::CommandEncoder& encoder) {
-        if (has_changed) overlay.upload(screen.device, width, height, layer, layer);
+        if (has_changed) overlay.upload(screen.device, width, height, picture, picture);
         overlay.draw(encoder, screen.picture.view());
     });
 }

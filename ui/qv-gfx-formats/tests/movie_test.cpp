@@ -7,6 +7,7 @@
 #include "qv-gfx-formats/coverage.hpp"
 #include "qv-gfx-formats/file.hpp"
 #include "qv-gfx-formats/listing.hpp"
+#include "writers/display_font.hpp"
 
 namespace qv_gfx_formats {
 namespace {
@@ -65,7 +66,7 @@ TEST(Movies, ReadBackAsTheyWereWritten) {
 
     const Font3& font = *movie->tags.at(0).as<Font3>();
     EXPECT_EQ(font.name, "Plain");
-    EXPECT_EQ(font.codes.size(), 82U);
+    EXPECT_EQ(font.codes.size(), demo::display_font().glyphs.size());
     const auto letter = static_cast<std::size_t>(std::ranges::find(font.codes, 'T') - font.codes.begin());
     EXPECT_EQ(font.glyphs.at(letter).size(), 10U);  // two strokes of a start and four edges
     EXPECT_GT(font.layout->advances.at(letter), 0);
@@ -91,6 +92,60 @@ TEST(Movies, ReadBackAsTheyWereWritten) {
     EXPECT_EQ(movie->tags.at(5).as<DefineExternalImage>()->target_width, 64);
     EXPECT_EQ(movie->tags.at(6).as<ImportAssets2>()->url, "fonts.gfx");
     EXPECT_THAT(listing::text(*movie), HasSubstr("  place at depth 2, character 3, name \"label\", x 10 y -2\n"));
+}
+
+TEST(Movies, ReadEveryKindOfPaint) {
+    const demo::Outline square = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
+    const demo::Outline drop = {{5, 0}, {10, 10, true}, {0, 10, true}};  // runs through the middle of its curves' ends
+    const demo::GradientFill across = {{{0, {255, 0, 0, 255}}, {1, {0, 0, 255, 0}}}, {0, 5}, {10, 5}};
+    const demo::GradientFill rings = {{{0.5, {9, 9, 9, 255}}}, {5, 5}, {5, 10}, true};
+    const demo::PictureFill picture = {.picture = 7, .corner = {1, 2}, .scale = 2, .repeats = false};
+    const auto movie = GfxFile::parse(movie_of(MovieTags().shape(
+        1, {{across, {square}}, {rings, {drop}}, {picture, {square}}, {demo::PenLine{2, {1, 2, 3, 4}}, {square}}})));
+    ASSERT_TRUE(movie) << movie.error().message;
+    const Shape& shape = *movie->tags[0].as<Shape>();
+    EXPECT_EQ(shape.bounds, (Rect{-20, 220, -20, 220}));  // with the line's width
+
+    // A gradient's own square is 32768 units wide, and lies around its middle.
+    const auto& linear = std::get<Gradient>(shape.styles.fills.at(0));
+    EXPECT_EQ(linear.kind, Gradient::Kind::linear);
+    EXPECT_NEAR(linear.matrix.scale->at(0) * 32768, 200, 1);
+    EXPECT_EQ(linear.matrix.translate_x, 100);
+    EXPECT_EQ(linear.stops.at(1).ratio, 255);
+    const auto& radial = std::get<Gradient>(shape.styles.fills.at(1));
+    EXPECT_EQ(radial.kind, Gradient::Kind::radial);
+    EXPECT_NEAR(radial.matrix.rotate->at(0) * 16384, 100, 1);  // its first axis points down
+    const auto& bitmap = std::get<BitmapFill>(shape.styles.fills.at(2));
+    EXPECT_TRUE(bitmap.smoothed && !bitmap.repeating);
+    EXPECT_THAT(*bitmap.matrix.scale, ElementsAre(40, 40));
+    EXPECT_EQ(shape.styles.lines.at(0).width, 40);
+
+    // The drop is two curves that meet half way, after the square's change of styles and four edges.
+    const auto& first = std::get<Curved>(shape.records.at(6));
+    EXPECT_THAT((std::array{first.control_dx, first.control_dy, first.anchor_dx, first.anchor_dy}),
+                ElementsAre(100, 200, -100, 0));
+    const auto& second = std::get<Curved>(shape.records.at(7));
+    EXPECT_EQ(second.anchor_dy, -200);
+}
+
+TEST(Movies, ReadPlacementsThatTurnTintAndGlow) {
+    const demo::Placement placement = {.character = 2,
+                                       .scale = 2,
+                                       .turn = {0, 1, -1, 0},
+                                       .tint = demo::Placement::Tint{{1, 0.5, 0}, {0, 0, 255}},
+                                       .blend = demo::Placement::add,
+                                       .effects = {{.radius = 3}, {.kind = demo::Placement::Effect::shadow}}};
+    const auto movie = GfxFile::parse(movie_of(MovieTags().place(placement)));
+    ASSERT_TRUE(movie) << movie.error().message;
+    const Place& placed = *movie->tags[0].as<Place>();
+    EXPECT_THAT(*placed.matrix->scale, ElementsAre(0, 0));
+    EXPECT_THAT(*placed.matrix->rotate, ElementsAre(2, -2));
+    EXPECT_THAT(*placed.color_transform->mult, ElementsAre(256, 128, 0, 256));
+    EXPECT_THAT(*placed.color_transform->add, ElementsAre(0, 0, 255, 0));
+    EXPECT_EQ(placed.blend_mode, 8);
+    ASSERT_EQ(placed.filters.size(), 2U);
+    EXPECT_EQ(placed.filters[0].bytes.at(6), 3);  // whole pixels, behind the colour and the fraction
+    EXPECT_EQ(placed.filters[1].kind, 0);
 }
 
 TEST(Movies, TellWhereATagIsWrong) {

@@ -104,10 +104,10 @@ TEST(VideoTrees, OrderTheirSymbols) {
     EXPECT_THAT(symbols(0xF0, 0xFF), testing::ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15));
 }
 
-Bytes header(std::uint32_t frames, std::uint32_t width, std::uint32_t tracks,
-             std::initializer_list<std::uint32_t> rest) {
+Bytes header(std::uint32_t frames, std::uint32_t width, std::uint32_t tracks, std::initializer_list<std::uint32_t> rest,
+             std::uint32_t height = 8) {
     ByteBuilder file;
-    file.text("BIKi").u32(0).u32(frames).u32(0).u32(0).u32(width).u32(8).u32(30).u32(0).u32(0).u32(tracks);
+    file.text("BIKi").u32(0).u32(frames).u32(0).u32(0).u32(width).u32(height).u32(30).u32(0).u32(0).u32(tracks);
     for (const std::uint32_t word : rest) file.u32(word);
     return file.bytes;
 }
@@ -120,6 +120,7 @@ TEST(VideoFiles, AreCheckedBeforeTheyAreDecoded) {
         {header(1, 8, 33, {}), "bink: implausible header"},
         {header(1, 8, 0, {0x34}), "bink: truncated at 0x30"},
         {header(1, 8, 0, {0x200, 0x100}), "bink: frame offsets not increasing"},
+        {header(1, 0x4000, 0, {0x35, 0x34}, 0x4000), "bink: 16384 x 16384 pixels are too many"},
         {header(2, 8, 0, {0x101, 0x100, 0x200}), "no packet"},
     };
     for (const auto& [file, message] : cases) EXPECT_EQ(decode(file).error().message, message);
@@ -127,6 +128,8 @@ TEST(VideoFiles, AreCheckedBeforeTheyAreDecoded) {
     Bytes old(std::begin(every_block), std::end(every_block));
     old[3] = 'g';
     EXPECT_EQ(decode(old).error().message, "bink: revision g is not decoded");
+    old[3] = 0xE9;
+    EXPECT_EQ(decode(old).error().message, "bink: revision é is not decoded");
 }
 
 TEST(VideoFiles, CutSoundFromPictures) {

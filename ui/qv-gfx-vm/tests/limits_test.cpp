@@ -42,6 +42,20 @@ TEST(RunawayScripts, EndWithAMessage) {
     }
 }
 
+// Each frame that is played again on the way back costs as much as it places.
+TEST(RunawayScripts, PayForEveryFrameTheyGoBackTo) {
+    MovieTags movie;
+    movie.shape(1, {0, 0, 0, 255}, {{{0, 0}, {9, 0}, {9, 9}}});
+    for (std::uint16_t depth = 1; depth <= 2000; ++depth) movie.place({.depth = depth, .character = 1});
+    movie.frame().run("while (true) { gotoAndStop(1); gotoAndStop(2); }").frame();
+    Vm vm;
+    vm.load(parsed(movie));
+    vm.tick();
+    ASSERT_FALSE(vm.diags.empty());
+    EXPECT_THAT(vm.diags.front(), HasSubstr("step budget exhausted"));
+    EXPECT_LT(vm.account.steps(), 20'000U);
+}
+
 TEST(RunawayScripts, DoNotStopTheTimeline) {
     MovieTags movie;
     movie.sprite(1, MovieTags().frame()).run_first("while (true) {}").place({.character = 1, .name = "box"}).frame();
@@ -137,6 +151,36 @@ TEST(Memory, IsUsedAgain) {
     EXPECT_LT(vm.names.size(), 2 * names + 1000);
     EXPECT_EQ(vm.get_path("kept.here"), Arg("still"));
     EXPECT_EQ(vm.invoke("last.count").value(), Arg(12000));
+    EXPECT_TRUE(vm.diags.empty()) << vm.diags.front();
+}
+
+// A movie that holds more than half of what it may, and goes on making texts.
+TEST(Memory, IsCollectedBeforeItRunsOut) {
+    MovieTags movie;
+    movie.run(
+        "var keep = []; var n = 0; function onEnterFrame() { var s = 'abcdefgh';"
+        " for (var i = 0; i < (keep.length < 5 ? 23 : 20); i++) s = s + s; if (keep.length < 5) keep.push(s); n++; }");
+    Vm vm;
+    vm.load(parsed(movie.frame()));
+    for (int i = 0; i < 16; ++i) vm.tick();
+    EXPECT_EQ(vm.get_path("n"), Arg(16));
+    EXPECT_TRUE(vm.diags.empty()) << vm.diags.front();
+}
+
+// As long as the game leaves a movie's events where they are, they fill its memory.
+TEST(Memory, IsFreeAgainOnceEventsAreTakenOut) {
+    MovieTags movie;
+    movie.run("var s = 'x'; for (var i = 0; i < 23; i++) s = s + s; function onEnterFrame() { trace(s); }");
+    Vm vm;
+    vm.load(parsed(movie.frame()));
+    for (int i = 0; i < 70; ++i) vm.tick();
+    EXPECT_FALSE(vm.diags.empty());
+    vm.host.events.clear();
+    vm.diags.clear();
+    for (int i = 0; i < 10; ++i) {
+        vm.tick();
+        EXPECT_EQ(std::exchange(vm.host.events, {}).size(), 1U);
+    }
     EXPECT_TRUE(vm.diags.empty()) << vm.diags.front();
 }
 

@@ -83,5 +83,30 @@ TEST(DrawList, KeepsTextsAndDrawingsWhileTheMovieRunsOn) {
     EXPECT_EQ(describe(vm.render_nodes()), "clear 0, moveTo 2, clear 0, moveTo 2, after");
 }
 
+// Under a mask, with filters of two clips and a number as its text, a node's lists and letters are made anew each time.
+TEST(DrawList, EqualsThatOfAMovieThatStandsStill) {
+    MovieTags inner;
+    inner.place({.depth = 1, .character = 2, .name = "label", .effects = {{}}}).frame();
+    MovieTags movie;
+    movie.shape(1, {0, 0, 0, 255}, {{{0, 0}, {9, 0}, {9, 9}}}).text_field(2, {}).sprite(3, inner);
+    movie.place({.depth = 1, .character = 1, .masks_up_to = 3});
+    movie.place({.depth = 2, .character = 3, .name = "outer", .effects = {{}}});
+    Vm vm;
+    vm.load(parsed(movie.run("outer.label.text = 12; lineTo(3, 4);").frame()));
+    const std::vector<Node> before = vm.render_nodes();
+    ASSERT_EQ(before.size(), 3U);
+    ASSERT_EQ(before[2].filters->size(), 2U);
+    EXPECT_EQ(vm.render_nodes(), before);
+
+    const std::string_view changes[] = {"outer.label.text", "outer.label._x", "outer._alpha"};
+    for (const std::string_view path : changes) {
+        const std::vector<Node> last = vm.render_nodes();
+        vm.set_path(path, 13);
+        EXPECT_NE(vm.render_nodes(), last) << path;
+    }
+    vm.invoke("lineTo", {5, 6});
+    EXPECT_NE(std::get<DrawingNode>(vm.render_nodes()[0].kind), std::get<DrawingNode>(before[0].kind));
+}
+
 }  // namespace
 }  // namespace qv_gfx_vm
