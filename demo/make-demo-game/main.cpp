@@ -35,6 +35,12 @@ constexpr void (*subjects[])(demo::Game&) = {
     demo::add_engine_sounds,
     demo::add_menu_sounds,
     demo::add_music,
+    demo::add_texts,
+    demo::add_hud,
+    demo::add_menu_movies,
+    demo::add_menu_map,
+    demo::add_menu_scenes,
+    demo::add_menu_videos,
 };
 
 }  // namespace

@@ -250,6 +250,37 @@ std::expected<qv_gpu::RenderPipeline, BuildError> pipeline::create(const qv_gpu:
     return std::move(*built);
 }
 
+const PipelineCache::Result& PipelineCache::pipeline(const Wanted& wanted) {
+    Key key = {.stride = wanted.input.stride,
+               .vertex_code = qv_base::fnv1a_64(wanted.vertex_code),
+               .pixel_code = qv_base::fnv1a_64(wanted.pixel_code),
+               .pass = wanted.pass.order(),
+               .alphatest_variant = wanted.alphatest_variant};
+    for (const auto& attribute : wanted.input.attributes) {
+        key.attributes.push_back({attribute.location, static_cast<std::uint64_t>(attribute.format), attribute.offset});
+    }
+    if (const auto known = pipelines_.find(key); known != pipelines_.end()) return known->second;
+    auto built = build(wanted);
+    Result result = built ? Result(std::move(*built))
+                          : std::unexpected(std::string(wanted.pass.name()) + ": " + built.error().message);
+    return pipelines_.emplace(std::move(key), std::move(result)).first->second;
+}
+
+std::expected<Pipeline, BuildError> PipelineCache::build(const Wanted& wanted) {
+    const PassState state = wanted.pass.state_with(wanted.alphatest_variant);
+    const auto vertex = shaders.vertex(*device_, wanted.vertex_code);
+    if (!vertex) return std::unexpected(vertex.error());
+    const auto pixel = shaders.pixel(*device_, wanted.pixel_code, state.alpha_test);
+    if (!pixel) return std::unexpected(pixel.error());
+    const TextureLayout& textures = layouts.textures(
+        (*vertex)->info(), pipeline::needs_pixel_shader(wanted.pass, **pixel) ? &(*pixel)->info() : nullptr);
+    auto gpu = pipeline::create(
+        *device_, textures,
+        {.pass = wanted.pass, .state = state, .vertex = **vertex, .pixel = **pixel, .input = wanted.input});
+    if (!gpu) return std::unexpected(gpu.error());
+    return Pipeline{std::move(*gpu), &textures};
+}
+
 // ---- What building costs
 
 namespace {

@@ -113,23 +113,53 @@ private:
 
 // ---- Pipelines
 
-// Draws with the same key share a pipeline.
-struct PipelineKey {
-    std::vector<std::array<std::uint64_t, 3>> attributes;  // location, format, offset
-    std::uint32_t stride = 0;
-    std::uint64_t vertex_code = 0;  // hashes of the shaders
-    std::uint64_t pixel_code = 0;
-    std::uint8_t pass = 0;
-
-    auto operator<=>(const PipelineKey&) const = default;
-};
-
 struct PipelineDescription {
     Pass pass = Pass::Opaque;
     PassState state;
     const Compiled& vertex;
     const Compiled& pixel;
     const VertexInput& input;
+};
+
+// A pipeline for draws, and where their textures go.
+struct Pipeline {
+    qv_gpu::RenderPipeline gpu;
+    const TextureLayout* textures = nullptr;
+};
+
+// What has been built of the game's shaders. Scenes that share it build each shader and pipeline once between them.
+class PipelineCache {
+public:
+    // `device` must outlive it and stay where it is.
+    explicit PipelineCache(const qv_gpu::Device& device) : layouts(device), device_(&device) {}
+
+    struct Wanted {
+        std::span<const std::uint8_t> vertex_code, pixel_code;
+        const VertexInput& input;
+        Pass pass = Pass::Opaque;
+        bool alphatest_variant = false;  // Pass::state_with
+    };
+    // Or why there is none: the pass, then the reason. The answer stays where it is.
+    using Result = std::expected<Pipeline, std::string>;
+    const Result& pipeline(const Wanted& wanted);
+
+    ShaderCache shaders;
+    PipelineLayouts layouts;
+
+private:
+    struct Key {
+        std::vector<std::array<std::uint64_t, 3>> attributes;  // location, format, offset
+        std::uint32_t stride = 0;
+        std::uint64_t vertex_code = 0, pixel_code = 0;  // hashes
+        std::uint8_t pass = 0;
+        bool alphatest_variant = false;
+
+        auto operator<=>(const Key&) const = default;
+    };
+    std::expected<Pipeline, BuildError> build(const Wanted& wanted);
+
+    const qv_gpu::Device* device_;
+    std::map<Key, Result> pipelines_;
 };
 
 namespace pipeline {

@@ -41,10 +41,10 @@ SectorTag SectorTag::of(std::uint32_t sector, std::uint8_t level_byte) {
     return {sector, {2, 3, 3, 3, 3, 3, 3, 3}};
 }
 
-Scene::Scene(const qv_gpu::Device& device, Tweaks tweaks)
+Scene::Scene(const qv_gpu::Device& device, Tweaks tweaks, std::shared_ptr<PipelineCache> built)
     : device_(&device),
       tweaks_(tweaks),
-      layouts_(std::make_unique<PipelineLayouts>(device)),
+      built_(built ? std::move(built) : std::make_shared<PipelineCache>(device)),
       textures_(device),
       absent_inputs_(device.create_buffer({.label = "absent inputs",
                                            .usage = qv_gpu::BufferUsage::Vertex,
@@ -114,7 +114,7 @@ void Scene::finish() {
         indices_.finish(*device_);
         vertices_.finish(*device_);
     }
-    for (ConstantArena& arena : arenas_) arena.finish(*device_, *models().layouts_);
+    for (ConstantArena& arena : arenas_) arena.finish(*device_, models().built_->layouts);
     bind_textures();
     if (!original_ && qv_system::environment("QV_PROFILE")) {
         std::fprintf(stderr, "scene: %zu draws, %zu materials, %zu bind groups, %zu pipelines, arena %zu + %zu KB\n",
@@ -147,7 +147,7 @@ void Scene::number_texture_groups() {
     std::map<std::pair<const TextureLayout*, std::uint32_t>, std::uint32_t> known;
     for (SceneDraw& draw : draws_) {
         draw.textures = known
-                            .try_emplace({pipelines_[draw.pipeline].textures, draw.material},
+                            .try_emplace({pipelines_[draw.pipeline]->textures, draw.material},
                                          static_cast<std::uint32_t>(known.size()))
                             .first->second;
     }
@@ -156,7 +156,7 @@ void Scene::number_texture_groups() {
 void Scene::bind_textures() {
     for (const SceneDraw& draw : models().draws_) {
         if (draw.textures != texture_groups_.size()) continue;  // numbered in the order in which they come up
-        const TextureLayout& layout = *models().pipelines_[draw.pipeline].textures;
+        const TextureLayout& layout = *models().pipelines_[draw.pipeline]->textures;
         texture_groups_.push_back(device_->create_bind_group(
             "textures", layout.group, textures_.bindings(layout, models().materials_[draw.material])));
     }
@@ -209,7 +209,7 @@ Scene::TextureCounts Scene::texture_counts() const {
 
 std::vector<std::string> Scene::failures() const {
     std::vector<std::string> texts;
-    for (const auto& [key, text] : failures_) texts.push_back(text);
+    for (const std::string* text : failures_) texts.push_back(*text);
     return texts;
 }
 

@@ -101,9 +101,9 @@ public:
         bool alphatest_variant = false;  // Pass::AlphaTest tests alpha itself, not its shaders
     };
 
-    // `device` must outlive the scene and stay where it is.
+    // `device` must outlive the scene and stay where it is. Without `built` the scene builds all shaders for itself.
     explicit Scene(const qv_gpu::Device& device) : Scene(device, Tweaks{}) {}
-    Scene(const qv_gpu::Device& device, Tweaks tweaks);
+    Scene(const qv_gpu::Device& device, Tweaks tweaks, std::shared_ptr<PipelineCache> built = nullptr);
 
     // The models of `original` once more, to stand at another place: they share buffers, textures and pipelines. It has
     // what the engine supplied to the original until it is given something else, and is still to be finished; it takes
@@ -200,11 +200,6 @@ private:
         std::uint32_t textures = 0;  // index into texture_groups_, once the scene is finished; the same in all twins
     };
 
-    struct Pipeline {
-        qv_gpu::RenderPipeline gpu;
-        const TextureLayout* textures = nullptr;
-    };
-
     class Adding;   // a model on its way in: scene_models.cpp
     class Drawing;  // a render pass and what is set in it: scene_drawing.cpp
 
@@ -221,11 +216,10 @@ private:
     bool finished_ = false;
     const Scene* original_ = nullptr;  // of a twin, which has no models itself
 
-    ShaderCache shaders_;
-    std::unique_ptr<PipelineLayouts> layouts_;
-    std::vector<Pipeline> pipelines_;
-    std::map<PipelineKey, std::uint32_t> pipeline_index_;
-    std::map<PipelineKey, std::string> failures_;  // these are not tried again
+    std::shared_ptr<PipelineCache> built_;
+    std::vector<const Pipeline*> pipelines_;  // those that the scene uses, where the cache has them
+    std::map<const Pipeline*, std::uint32_t> pipeline_index_;
+    std::vector<const std::string*> failures_;  // each once, where the cache has it
 
     MaterialTextures textures_;
     std::vector<MaterialGpu> materials_;

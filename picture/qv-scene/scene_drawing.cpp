@@ -71,7 +71,7 @@ public:
     void draw(const SceneDraw& draw) {
         const bool new_pipeline = !last_ || last_->pipeline != draw.pipeline;
         if (new_pipeline) {
-            pass_.set_pipeline(models_.pipelines_[draw.pipeline].gpu);
+            pass_.set_pipeline(models_.pipelines_[draw.pipeline]->gpu);
             ++scene_.stats.pipelines;
         }
         if (new_pipeline || last_->material != draw.material) {
@@ -94,7 +94,7 @@ private:
     void set_material(const SceneDraw& draw) {
         const MaterialGpu& material = models_.materials_[draw.material];
         const ConstantArena& arena = scene_.arena(material.slot);
-        const TextureLayout& layout = *models_.pipelines_[draw.pipeline].textures;
+        const TextureLayout& layout = *models_.pipelines_[draw.pipeline]->textures;
         const bool new_slot = slot_ != material.slot;
         if (new_slot) vertex_constants_ = pixel_constants_ = none;
         slot_ = material.slot;

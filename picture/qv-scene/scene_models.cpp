@@ -244,8 +244,7 @@ private:
     std::optional<std::uint32_t> pipeline_for(const qv_materials::Material& material,
                                               const qv_assets::model::Decl& decl, std::uint32_t stride, Pass pass) {
         const auto vertex_code = material.shader.vs_code();
-        const auto pixel_code = material.shader.ps_code();
-        const auto& shader = scene_.shaders_.parsed(vertex_code);
+        const auto& shader = scene_.built_->shaders.parsed(vertex_code);
         if (!shader) {
             report_.failures.push_back(std::string(pass.name()) + ": vs parse: " + shader.error().text());
             return std::nullopt;
@@ -254,47 +253,22 @@ private:
         input.stride = stride;
         report_.inputs += input.problems;
 
-        PipelineKey key = {.stride = stride,
-                           .vertex_code = qv_base::fnv1a_64(vertex_code),
-                           .pixel_code = qv_base::fnv1a_64(pixel_code),
-                           .pass = pass.order()};
-        for (const auto& attribute : input.attributes) {
-            key.attributes.push_back(
-                {attribute.location, static_cast<std::uint64_t>(attribute.format), attribute.offset});
-        }
-        if (const auto known = scene_.pipeline_index_.find(key); known != scene_.pipeline_index_.end()) {
-            return known->second;
-        }
-        if (scene_.failures_.contains(key)) return std::nullopt;
-
-        auto built = build(vertex_code, pixel_code, input, pass);
+        const auto& built = scene_.built_->pipeline({.vertex_code = vertex_code,
+                                                     .pixel_code = material.shader.ps_code(),
+                                                     .input = input,
+                                                     .pass = pass,
+                                                     .alphatest_variant = scene_.tweaks_.alphatest_variant});
         if (!built) {
-            const std::string text = std::string(pass.name()) + ": " + built.error().message;
+            const std::string& text = built.error();
+            if (std::ranges::count(scene_.failures_, &text) > 0) return std::nullopt;
+            scene_.failures_.push_back(&text);
             report_.failures.push_back(text);
-            scene_.failures_.emplace(std::move(key), text);
             return std::nullopt;
         }
-        const auto index = static_cast<std::uint32_t>(scene_.pipelines_.size());
-        scene_.pipelines_.push_back(std::move(*built));
-        scene_.pipeline_index_.emplace(std::move(key), index);
-        return index;
-    }
-
-    std::expected<Pipeline, BuildError> build(std::span<const std::uint8_t> vertex_code,
-                                              std::span<const std::uint8_t> pixel_code, const VertexInput& input,
-                                              Pass pass) {
-        const qv_gpu::Device& device = *scene_.device_;
-        const PassState state = pass.state_with(scene_.tweaks_.alphatest_variant);
-        const auto vertex = scene_.shaders_.vertex(device, vertex_code);
-        if (!vertex) return std::unexpected(vertex.error());
-        const auto pixel = scene_.shaders_.pixel(device, pixel_code, state.alpha_test);
-        if (!pixel) return std::unexpected(pixel.error());
-        const TextureLayout& textures = scene_.layouts_->textures(
-            (*vertex)->info(), pipeline::needs_pixel_shader(pass, **pixel) ? &(*pixel)->info() : nullptr);
-        auto gpu = pipeline::create(
-            device, textures, {.pass = pass, .state = state, .vertex = **vertex, .pixel = **pixel, .input = input});
-        if (!gpu) return std::unexpected(gpu.error());
-        return Pipeline{std::move(*gpu), &textures};
+        const auto [known, is_new] =
+            scene_.pipeline_index_.try_emplace(&*built, static_cast<std::uint32_t>(scene_.pipelines_.size()));
+        if (is_new) scene_.pipelines_.push_back(&*built);
+        return known->second;
     }
 
     // ---- Materials
@@ -312,7 +286,7 @@ private:
     MaterialGpu material_gpu(const qv_materials::Material& material, ViewSlot slot) {
         MaterialGpu gpu = {.slot = slot};
         const auto registers_of = [&](std::span<const std::uint8_t> code, std::uint32_t all) {
-            return Registers(registers_read(scene_.shaders_.parsed(code), all), all);
+            return Registers(registers_read(scene_.built_->shaders.parsed(code), all), all);
         };
         Registers vertex = registers_of(material.shader.vs_code(), PipelineLayouts::vertex_registers);
         Registers pixel = registers_of(material.shader.ps_code(), PipelineLayouts::pixel_registers);

@@ -42,17 +42,26 @@ std::vector<std::uint32_t> names_in(const ArkSource& archive, const ArkEntry& en
 
 }  // namespace
 
-struct Textures::Container {
-    std::vector<std::uint8_t> file;
-    qv_assets::texture::Sxet textures;
+std::optional<TextureContainer> TextureContainer::read(const ArkSource& archive, std::uint32_t entry_hash) {
+    auto file = fetch(archive, entry_hash);
+    if (!file) return std::nullopt;
+    auto textures = qv_assets::texture::Sxet::parse(*file);
+    if (!textures) return std::nullopt;
+    return TextureContainer{std::move(*file), std::move(*textures)};
+}
 
-    std::optional<std::vector<std::uint8_t>> dds(std::size_t index) const {
-        if (index >= textures.entry_image.size() || !textures.entry_image[index]) return std::nullopt;
-        const auto [start, end] = textures.images[*textures.entry_image[index]];
-        return std::vector(file.begin() + static_cast<std::ptrdiff_t>(start),
-                           file.begin() + static_cast<std::ptrdiff_t>(end));
-    }
-};
+std::optional<std::vector<std::uint8_t>> TextureContainer::dds(std::size_t index) const {
+    if (index >= textures.entry_image.size() || !textures.entry_image[index]) return std::nullopt;
+    const auto [start, end] = textures.images[*textures.entry_image[index]];
+    return std::vector(file.begin() + static_cast<std::ptrdiff_t>(start),
+                       file.begin() + static_cast<std::ptrdiff_t>(end));
+}
+
+std::optional<std::vector<std::uint8_t>> TextureContainer::dds_named(std::uint32_t name_hash) const {
+    const auto named = std::ranges::find(textures.entries, name_hash, &qv_assets::texture::SxetEntry::identifier);
+    if (named == textures.entries.end()) return std::nullopt;
+    return dds(static_cast<std::size_t>(named - textures.entries.begin()));
+}
 
 Textures::Textures(const qv_level::RaceArchives& archives) : archives_(archives) {
     index_resident();
@@ -82,14 +91,12 @@ void Textures::index_level() {
     }
 }
 
-std::shared_ptr<const Textures::Container> Textures::container(bool resident, std::uint32_t entry_hash) {
+std::shared_ptr<const TextureContainer> Textures::container(bool resident, std::uint32_t entry_hash) {
     const auto [known, is_new] = containers_.try_emplace({resident, entry_hash});
     if (!is_new) return known->second;
-    auto file = fetch(resident ? *archives_.resident : *archives_.level, entry_hash);
-    if (!file) return nullptr;
-    auto textures = qv_assets::texture::Sxet::parse(*file);
-    if (!textures) return nullptr;
-    return known->second = std::make_shared<const Container>(std::move(*file), std::move(*textures));
+    auto read = TextureContainer::read(resident ? *archives_.resident : *archives_.level, entry_hash);
+    if (read) known->second = std::make_shared<const TextureContainer>(std::move(*read));
+    return known->second;
 }
 
 std::optional<std::vector<std::uint8_t>> Textures::dds(std::uint32_t name_hash) {
@@ -113,11 +120,7 @@ ScopedTextures::ScopedTextures(Textures& textures, std::string_view container_pa
 std::optional<std::vector<std::uint8_t>> ScopedTextures::dds(std::uint32_t name_hash) {
     constexpr bool resident = true;
     if (const auto container = textures_.container(resident, container_)) {
-        const auto& entries = container->textures.entries;
-        const auto named = std::ranges::find(entries, name_hash, &qv_assets::texture::SxetEntry::identifier);
-        if (named != entries.end()) {
-            if (auto file = container->dds(static_cast<std::size_t>(named - entries.begin()))) return file;
-        }
+        if (auto file = container->dds_named(name_hash)) return file;
     }
     return textures_.dds(name_hash);
 }

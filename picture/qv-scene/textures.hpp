@@ -9,11 +9,24 @@
 #include <vector>
 
 #include "qv-assets/ark.hpp"
+#include "qv-assets/texture.hpp"
 #include "qv-level/archives.hpp"
 #include "qv-scene/texture.hpp"
 
 // Where a race's textures lie in its archives.
 namespace qv_scene {
+
+// A texture container: pictures by the hash of their names.
+struct TextureContainer {
+    std::vector<std::uint8_t> file;
+    qv_assets::texture::Sxet textures;  // refers to places in the file
+
+    // Nothing when the archive has no such entry, or none that is a container.
+    static std::optional<TextureContainer> read(const qv_assets::ark::ArkSource& archive, std::uint32_t entry_hash);
+
+    std::optional<std::vector<std::uint8_t>> dds(std::size_t index) const;  // DDS files, by their place in the table
+    std::optional<std::vector<std::uint8_t>> dds_named(std::uint32_t name_hash) const;
+};
 
 // Finds every texture by the hash of its name, and reads it when it is asked for. A level's textures come before
 // resident ones of the same name. The archives must outlive it.
@@ -23,9 +36,8 @@ public:
 
     std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) override;
 
-    // A texture container, read once; null when it cannot be had.
-    struct Container;
-    std::shared_ptr<const Container> container(bool resident, std::uint32_t entry_hash);
+    // Read once; null when it cannot be had.
+    std::shared_ptr<const TextureContainer> container(bool resident, std::uint32_t entry_hash);
 
 private:
     struct Location {
@@ -40,7 +52,7 @@ private:
 
     qv_level::RaceArchives archives_;
     std::unordered_map<std::uint32_t, Location> index_;
-    std::map<std::pair<bool, std::uint32_t>, std::shared_ptr<const Container>> containers_;
+    std::map<std::pair<bool, std::uint32_t>, std::shared_ptr<const TextureContainer>> containers_;
 };
 
 // Looks into one resident container first, such as that of a car, and then everywhere.

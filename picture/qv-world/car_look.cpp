@@ -69,14 +69,17 @@ void car_look::set_missing_texture(qv_scene::Scene& car) {
 
 void car_look::set_livery(const qv_gpu::Device& device, qv_scene::Scene& car, const Image& livery,
                           std::uint32_t first_mip) {
-    const std::vector<Image> chain = livery.mip_chain();
-    const auto levels = std::span(chain).subspan(first_mip);
+    const std::vector<Image> smaller = livery.smaller_levels();
+    std::vector<const Image*> levels = {&livery};
+    for (const Image& level : smaller) levels.push_back(&level);
+    levels.erase(levels.begin(), levels.begin() + first_mip);
     std::vector<std::uint8_t> texels;
-    for (const Image& level : levels) texels.insert(texels.end(), level.rgba.begin(), level.rgba.end());
+    texels.reserve(levels.front()->rgba.size() * 3 / 2);  // all others together take a third of the first
+    for (const Image* level : levels) texels.insert(texels.end(), level->rgba.begin(), level->rgba.end());
     const auto texture = device.create_texture({.label = "vehicle_diffuseMap",
                                                 .format = qv_gpu::TextureFormat::Rgba8UnormSrgb,
-                                                .width = levels.front().width,
-                                                .height = levels.front().height,
+                                                .width = levels.front()->width,
+                                                .height = levels.front()->height,
                                                 .mip_levels = static_cast<std::uint32_t>(levels.size())},
                                                std::as_bytes(std::span(texels)));
     if (!texture) qv_base::fatal(texture.error().text);  // every GPU takes one of this size

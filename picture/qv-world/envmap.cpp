@@ -42,19 +42,21 @@ std::optional<EnvMap> EnvMap::create(const qv_gpu::Device& device, const RaceArc
         return envmap::load(device, archives, textures, materials,
                             "reflectionmap/" + std::string(folder) + "/" + name + ".model");
     };
-    auto place = load("environments", rig.reflection.environment);
-    auto sky = load("skydomes", rig.reflection.sky_dome);
-    auto sun = load("sunlights", rig.reflection.sun_light);
-    if (!place && !sky && !sun) return std::nullopt;
-    EnvMap map(device, rig.reflection);
-    map.place_ = std::move(place);
-    map.sky_ = std::move(sky);
-    map.sun_ = std::move(sun);
-    return map;
+    return from_scenes(device,
+                       {.place = load("environments", rig.reflection.environment),
+                        .sky = load("skydomes", rig.reflection.sky_dome),
+                        .sun = load("sunlights", rig.reflection.sun_light)},
+                       rig.reflection);
 }
 
-EnvMap::EnvMap(const qv_gpu::Device& device, const ReflectionRig& rig)
+std::optional<EnvMap> EnvMap::from_scenes(const qv_gpu::Device& device, Scenes scenes, const ReflectionRig& rig) {
+    if (!scenes.place && !scenes.sky && !scenes.sun) return std::nullopt;
+    return EnvMap(device, std::move(scenes), rig);
+}
+
+EnvMap::EnvMap(const qv_gpu::Device& device, Scenes scenes, const ReflectionRig& rig)
     : rig_(rig),
+      scenes_(std::move(scenes)),
       colour_(
           device.create_texture({.label = "paraboloid env",
                                  .usage = TextureUsage::CopySource | TextureUsage::Sampled | TextureUsage::RenderTarget,
@@ -79,7 +81,7 @@ qv_gpu::TextureView EnvMap::view() const {
 
 void EnvMap::render(const qv_gpu::Device& device, const M4& car) {
     const V3 centre = car.point({}) + V3{0, eye_height, 0};
-    for (std::optional<Scene>* scene : {&place_, &sky_, &sun_}) {
+    for (std::optional<Scene>* scene : {&scenes_.place, &scenes_.sky, &scenes_.sun}) {
         if (!*scene) continue;
         (*scene)->set_engine_constant("ReflectionMap_FarClipAndXMultiplier", {{10000, 1, 0, 1}});
         (*scene)->set_engine_constant("ReflectionMap_XMultiplier", {{1, 0, 0, 1}});
@@ -102,11 +104,12 @@ void EnvMap::draw_half(const qv_gpu::Device& device, const M4& car, const V3& ce
     camera.view.rows[1] = {x.y, y.y, z.y, 0};
     camera.view.rows[2] = {x.z, y.z, z.z, 0};
     camera.view.rows[3] = {-dot(x, centre), -dot(y, centre), -dot(z, centre), 1};
-    if (place_) place_->set_camera_model(camera, {});
-    if (sky_) sky_->set_camera_model(camera, M4::translation(centre));
-    if (sun_) {
-        sun_->set_camera_model(camera,
-                               envmap::sun_matrix(centre, rig_.sun_elevation, rig_.sun_rotation, rig_.sun_scale));
+    auto& [place, sky, sun] = scenes_;
+    if (place) place->set_camera_model(camera, {});
+    if (sky) sky->set_camera_model(camera, M4::translation(centre));
+    if (sun) {
+        sun->set_camera_model(camera,
+                              envmap::sun_matrix(centre, rig_.sun_elevation, rig_.sun_rotation, rig_.sun_scale));
     }
 
     qv_gpu::CommandEncoder encoder = device.create_encoder("reflection disk");
@@ -120,9 +123,9 @@ void EnvMap::draw_half(const qv_gpu::Device& device, const M4& car, const V3& ce
                                     .view = &depth_.view(), .clear = 1.0f, .has_stencil = true, .clear_stencil = 0}});
         pass.set_viewport(static_cast<float>(half) * side, 0, side, side);
         pass.set_scissor(static_cast<std::uint32_t>(half) * side, 0, side, side);
-        if (place_) place_->draw_passes(pass, {Pass::ReflectedOpaque, Pass::ReflectedOpaqueFar}, camera);
-        if (sky_) sky_->draw_passes(pass, {Pass::ReflectedSkydome}, camera);
-        if (sun_) sun_->draw_passes(pass, {Pass::ReflectedDefault}, camera);
+        if (place) place->draw_passes(pass, {Pass::ReflectedOpaque, Pass::ReflectedOpaqueFar}, camera);
+        if (sky) sky->draw_passes(pass, {Pass::ReflectedSkydome}, camera);
+        if (sun) sun->draw_passes(pass, {Pass::ReflectedDefault}, camera);
     }
     device.submit(std::move(encoder));
 }
@@ -156,10 +159,10 @@ void EnvMap::write_pictures(const qv_gpu::Device& device, const std::string& pat
 
 std::optional<Scene> envmap::load(const qv_gpu::Device& device, const RaceArchives& archives,
                                   qv_scene::TextureLoader& textures, const qv_materials::Library& materials,
-                                  std::string_view path) {
+                                  std::string_view path, std::shared_ptr<qv_scene::PipelineCache> built) {
     const auto model = ModelFile::parse(qv_level::archives::entry(archives, qv_base::ascii_lower(path)));
     if (!model) return std::nullopt;
-    Scene scene(device);
+    Scene scene(device, {}, std::move(built));
     scene.reflection = true;
     scene.no_cull = true;
     if (model->add_to(scene, materials, textures).drawn == 0) return std::nullopt;

@@ -4,12 +4,14 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 #include "qv-assets/bcdecode.hpp"
 #include "qv-base/text.hpp"
 #include "qv-level/description.hpp"
 #include "qv-level/names.hpp"
 #include "qv-math/math.hpp"
+#include "qv-math/units.hpp"
 #include "qv-world/tuning.hpp"
 
 namespace qv_world {
@@ -20,7 +22,6 @@ using qv_assets::params::Table;
 
 constexpr std::uint32_t livery_width = 1024, livery_height = 2048;
 constexpr std::uint32_t plate_side = 128;
-constexpr float radians_per_degree = 0.017453292f;
 
 Image canvas(std::uint32_t width, std::uint32_t height) {
     return {width, height, std::vector<std::uint8_t>(std::size_t{width} * height * 4)};
@@ -33,6 +34,20 @@ const std::vector<Entry>& entries_of(const Table& params, std::string_view wante
         groups, [&](std::string_view group) { return qv_base::equal_ignoring_case(group, wanted); });
     static const std::vector<Entry> none;
     return found == groups.end() ? none : params.entries(*found);
+}
+
+// The mean of four pixels: two of their channels at a time, which have room for the sums side by side.
+void mean(std::uint8_t* pixel, const std::array<const std::uint8_t*, 4>& pixels) {
+    constexpr std::uint32_t every_second = 0x00FF00FF, rounding = 0x00020002;
+    std::uint32_t even = rounding, odd = rounding;
+    for (const std::uint8_t* from : pixels) {
+        std::uint32_t channels;
+        std::memcpy(&channels, from, sizeof channels);
+        even += channels & every_second;
+        odd += channels >> 8 & every_second;
+    }
+    const std::uint32_t result = (even >> 2 & every_second) | (odd >> 2 & every_second) << 8;
+    std::memcpy(pixel, &result, sizeof result);
 }
 
 template <class T>
@@ -56,26 +71,22 @@ std::string text_or_empty(const std::vector<Entry>& entries, std::string_view en
 
 }  // namespace
 
-std::vector<Image> Image::mip_chain() const {
-    std::vector<Image> chain = {*this};
-    while (chain.back().width > 1 || chain.back().height > 1) {
-        const Image& from = chain.back();
+std::vector<Image> Image::smaller_levels() const {
+    std::vector<Image> levels;
+    while (true) {
+        const Image& from = levels.empty() ? *this : levels.back();
+        if (from.width <= 1 && from.height <= 1) return levels;
         Image to = canvas(std::max(from.width / 2, 1u), std::max(from.height / 2, 1u));
         std::uint8_t* next = to.rgba.data();
         const std::size_t right = from.width > 1 ? 4 : 0;  // to the neighbour; the last column is its own
         for (std::uint32_t y = 0; y < to.height; ++y) {
             const std::uint8_t* upper = &from.rgba[std::size_t{2 * y} * from.width * 4];
             const std::uint8_t* lower = from.height > 1 ? upper + std::size_t{from.width} * 4 : upper;
-            for (std::uint32_t x = 0; x < to.width; ++x, upper += 8, lower += 8) {
-                for (std::size_t i = 0; i < 4; ++i) {
-                    *next++ =
-                        static_cast<std::uint8_t>((upper[i] + upper[i + right] + lower[i] + lower[i + right] + 2) / 4);
-                }
-            }
+            for (std::uint32_t x = 0; x < to.width; ++x, upper += 8, lower += 8, next += 4)
+                mean(next, {upper, upper + right, lower, lower + right});
         }
-        chain.push_back(std::move(to));
+        levels.push_back(std::move(to));
     }
-    return chain;
 }
 
 // ---- What the game's files say
@@ -124,31 +135,33 @@ std::vector<livery::Slot> livery::slots(const Table& params, std::string_view ca
 
 namespace {
 
-// The picture's colour at a place in pixels, between the four nearest ones. The edges go on outside.
-struct Sampler {
-    const Image& picture;
+// The two rows or columns of a picture between which a place lies, and how far it is on the way to the second one. The
+// edges go on outside.
+struct Between {
+    std::size_t first, second;
+    float share;
 
-    std::array<float, 4> at(float x, float y) const {
-        const float left = std::floor(x), top = std::floor(y);
-        const float across = x - left, down = y - top;
-        const std::uint8_t* corners[] = {pixel(left, top), pixel(left + 1, top), pixel(left, top + 1),
-                                         pixel(left + 1, top + 1)};
-        std::array<float, 4> colour;
-        for (std::size_t i = 0; i < 4; ++i) {
-            const auto channel = [&](int corner) { return static_cast<float>(corners[corner][i]); };
-            const float upper = channel(0) + (channel(1) - channel(0)) * across;
-            const float lower = channel(2) + (channel(3) - channel(2)) * across;
-            colour[i] = upper + (lower - upper) * down;
-        }
-        return colour;
-    }
-
-    const std::uint8_t* pixel(float x, float y) const {
-        const auto column = static_cast<std::size_t>(std::clamp(x, 0.0f, static_cast<float>(picture.width - 1)));
-        const auto row = static_cast<std::size_t>(std::clamp(y, 0.0f, static_cast<float>(picture.height - 1)));
-        return &picture.rgba[(row * picture.width + column) * 4];
+    static Between of(float place, std::uint32_t size) {
+        const float first = std::floor(place), last = static_cast<float>(size - 1);
+        return {static_cast<std::size_t>(std::clamp(first, 0.0f, last)),
+                static_cast<std::size_t>(std::clamp(first + 1, 0.0f, last)), place - first};
     }
 };
+
+std::array<float, 4> colour_at(const Image& picture, const Between& column, const Between& row) {
+    const std::uint8_t* upper = &picture.rgba[row.first * picture.width * 4];
+    const std::uint8_t* lower = &picture.rgba[row.second * picture.width * 4];
+    const std::size_t left = column.first * 4, right = column.second * 4;
+    std::array<float, 4> colour;
+    for (std::size_t i = 0; i < colour.size(); ++i) {
+        const float corners[] = {static_cast<float>(upper[left + i]), static_cast<float>(upper[right + i]),
+                                 static_cast<float>(lower[left + i]), static_cast<float>(lower[right + i])};
+        const float above = corners[0] + (corners[1] - corners[0]) * column.share;
+        const float below = corners[2] + (corners[3] - corners[2]) * column.share;
+        colour[i] = above + (below - above) * row.share;
+    }
+    return colour;
+}
 
 void lay_over(std::uint8_t* below, const std::array<float, 4>& colour) {
     const float cover = colour[3] / 255;
@@ -185,16 +198,40 @@ void livery::draw(Image& canvas, const Placement& placement) {
 
     const auto columns = PixelRange::of(centre[0], std::abs(across[0]) + std::abs(up[0]), canvas.width);
     const auto rows = PixelRange::of(-centre[1], std::abs(across[1]) + std::abs(up[1]), canvas.height);
-    const Sampler sampler = {picture};
-    const auto width = static_cast<float>(picture.width), height = static_cast<float>(picture.height);
+    const auto x_of = [&](std::uint32_t column) {
+        return (static_cast<float>(column) + 0.5f) / static_cast<float>(canvas.width) * 2 - 1 - centre[0];
+    };
+    // Where a point lies in the picture, if it does.
+    const auto column_at = [&](float x, float y) -> std::optional<Between> {
+        const float u = (x * up[1] - y * up[0]) / area;
+        if (std::abs(u) > 1) return std::nullopt;
+        return Between::of((u + 1) / 2 * static_cast<float>(picture.width) - 0.5f, picture.width);
+    };
+    const auto row_at = [&](float x, float y) -> std::optional<Between> {
+        const float v = (y * across[0] - x * across[1]) / area;
+        if (std::abs(v) > 1) return std::nullopt;
+        return Between::of((1 - v) / 2 * static_cast<float>(picture.height) - 0.5f, picture.height);
+    };
+    // An upright picture has the same columns in every row. Most of the work are such ones: the body paint is large.
+    const bool is_upright = sine == 0;
+    std::vector<std::optional<Between>> upright_columns;
+    for (std::uint32_t column = columns.first; is_upright && column < columns.end; ++column)
+        upright_columns.push_back(column_at(x_of(column), 0));
+
     for (std::uint32_t row = rows.first; row < rows.end; ++row) {
         const float y = 1 - (static_cast<float>(row) + 0.5f) / static_cast<float>(canvas.height) * 2 - centre[1];
         std::uint8_t* pixel = &canvas.rgba[(std::size_t{row} * canvas.width + columns.first) * 4];
+        if (is_upright) {
+            const auto down = row_at(0, y);
+            for (std::size_t i = 0; down && i < upright_columns.size(); ++i) {
+                if (upright_columns[i]) lay_over(pixel + i * 4, colour_at(picture, *upright_columns[i], *down));
+            }
+            continue;
+        }
         for (std::uint32_t column = columns.first; column < columns.end; ++column, pixel += 4) {
-            const float x = (static_cast<float>(column) + 0.5f) / static_cast<float>(canvas.width) * 2 - 1 - centre[0];
-            const float u = (x * up[1] - y * up[0]) / area, v = (y * across[0] - x * across[1]) / area;
-            if (std::abs(u) > 1 || std::abs(v) > 1) continue;
-            lay_over(pixel, sampler.at((u + 1) / 2 * width - 0.5f, (1 - v) / 2 * height - 0.5f));
+            const float x = x_of(column);
+            const auto across_it = column_at(x, y), down = row_at(x, y);
+            if (across_it && down) lay_over(pixel, colour_at(picture, *across_it, *down));
         }
     }
 }
@@ -203,16 +240,14 @@ void livery::draw(Image& canvas, const Placement& placement) {
 
 std::optional<LiveryPainter::Stickers> LiveryPainter::Stickers::open(const qv_assets::ark::ArkSource& archive,
                                                                      std::string_view path) {
-    auto file = qv_level::description::fetch(archive, qv_level::names::hash(path));
-    if (!file) return std::nullopt;
-    auto textures = qv_assets::texture::Sxet::parse(*file);
-    if (!textures) return std::nullopt;
-    return Stickers{std::move(*file), std::move(*textures)};
+    auto container = qv_scene::TextureContainer::read(archive, qv_level::names::hash(path));
+    if (!container) return std::nullopt;
+    return Stickers{std::move(*container)};
 }
 
 std::optional<Image> LiveryPainter::Stickers::decode(std::size_t image) const {
-    if (image >= textures.images.size()) return std::nullopt;
-    const auto dds = textures.dds(file, image);
+    if (image >= container.textures.images.size()) return std::nullopt;
+    const auto dds = container.textures.dds(container.file, image);
     const auto bytes = dds ? dds->subresource(0, 0) : std::nullopt;
     if (!bytes || dds->width == 0 || dds->height == 0) return std::nullopt;
     Image picture = {dds->width, dds->height, {}};
@@ -230,8 +265,9 @@ std::optional<Image> LiveryPainter::Stickers::decode(std::size_t image) const {
 }
 
 std::optional<Image> LiveryPainter::Stickers::named(std::string_view name) const {
-    for (std::size_t i = 0; i < textures.names.size(); ++i) {
-        if (qv_base::equal_ignoring_case(textures.names[i].second, name)) return decode(i);
+    const auto& names = container.textures.names;
+    for (std::size_t i = 0; i < names.size(); ++i) {
+        if (qv_base::equal_ignoring_case(names[i].second, name)) return decode(i);
     }
     return std::nullopt;
 }
@@ -281,7 +317,7 @@ Image LiveryPainter::compose(std::int32_t number, const StageOf& stage_of) const
     for (const livery::Slot& slot : slots_) {
         if (!slot.used) continue;
         if (const auto sticker = sticker_for(slot)) {
-            livery::draw(painted, {*sticker, slot.centre, slot.half_size, slot.rotation * radians_per_degree});
+            livery::draw(painted, {*sticker, slot.centre, slot.half_size, slot.rotation * qv_math::radians_per_degree});
         }
     }
     return painted;

@@ -10,7 +10,7 @@
 
 #include "qv-assets/ark.hpp"
 #include "qv-assets/params_table.hpp"
-#include "qv-assets/texture.hpp"
+#include "qv-scene/textures.hpp"
 
 // What is painted on a car: its body paint, and over it stickers and the car's number.
 namespace qv_world {
@@ -19,8 +19,8 @@ struct Image {
     std::uint32_t width = 0, height = 0;
     std::vector<std::uint8_t> rgba;  // rows from the top
 
-    // The image, then one half as large each way, and so on down to a single pixel.
-    std::vector<Image> mip_chain() const;
+    // The same half as large each way, then half as large again, and so on down to a single pixel.
+    std::vector<Image> smaller_levels() const;
 };
 
 namespace livery {
@@ -69,8 +69,7 @@ public:
 private:
     // Pictures by their names.
     struct Stickers {
-        std::vector<std::uint8_t> file;
-        qv_assets::texture::Sxet textures;
+        qv_scene::TextureContainer container;
 
         static std::optional<Stickers> open(const qv_assets::ark::ArkSource& archive, std::string_view path);
         std::optional<Image> decode(std::size_t image) const;

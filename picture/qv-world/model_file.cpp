@@ -2,17 +2,38 @@
 
 #include <utility>
 
+#include "qv-level/archives.hpp"
+#include "qv-level/names.hpp"
+
 namespace qv_world {
+
+using Where = qv_assets::model::StreamLocation::Where;
 
 std::optional<ModelFile> ModelFile::parse(std::optional<std::vector<std::uint8_t>> entry) {
     if (!entry) return std::nullopt;
     auto model = qv_assets::model::Model::parse(*entry);
     if (!model) return std::nullopt;
     const auto data = model->stream_loc(*entry);
-    if (data.where != qv_assets::model::StreamLocation::Where::InEntry || data.offset > entry->size()) {
-        return std::nullopt;
-    }
+    if (data.where != Where::InEntry || data.offset > entry->size()) return std::nullopt;
     return ModelFile(std::move(*entry), std::move(*model), data.offset);
+}
+
+std::expected<ModelFile, ModelFile::Missing> ModelFile::read(const qv_assets::ark::ArkSource& archive,
+                                                             std::string_view path) {
+    auto entry = qv_level::archives::entry(archive, path);
+    if (!entry) return std::unexpected(Missing::Entry);
+    auto model = qv_assets::model::Model::parse(*entry);
+    if (!model) return std::unexpected(Missing::Model);
+    const auto data = model->stream_loc(*entry);
+    if (data.where != Where::Companion) {
+        if (data.where != Where::InEntry || data.offset > entry->size()) return std::unexpected(Missing::Data);
+        return ModelFile(std::move(*entry), std::move(*model), data.offset);
+    }
+    constexpr std::uint64_t header = 12;  // bytes
+    const std::uint32_t hash = qv_assets::ark::stream_hash(qv_level::names::hash(path));
+    auto companion = qv_level::description::fetch(archive, hash);
+    if (!companion || companion->size() < header) return std::unexpected(Missing::Data);
+    return ModelFile(std::move(*companion), std::move(*model), header);
 }
 
 qv_scene::Report ModelFile::add_to(qv_scene::Scene& scene, const qv_materials::Library& materials,

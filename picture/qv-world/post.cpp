@@ -37,6 +37,16 @@ std::optional<qv_render::PostParams> fixed_look(const tuning::Table& base, const
     return PostLooks(base, &database, root, {&state, 1}, skipped).blend(active);
 }
 
+constexpr std::string_view no_frontend_look = "front-end post-process file without tone mapper or bloom settings";
+
+// The menus have no colour cubes.
+std::optional<qv_render::PostParams> frontend_look(const tuning::Table& base, const tuning::Table& database,
+                                                   std::string_view state) {
+    auto look = fixed_look(base, database, menu_root, state);
+    if (look && look->grade) look->grade->cube_amount = 0;
+    return look;
+}
+
 }  // namespace
 
 std::expected<Post, std::string> Post::build(const qv_gpu::Device& device, const Output& output,
@@ -75,10 +85,15 @@ std::expected<Post, std::string> Post::create(const qv_gpu::Device& device, cons
 std::expected<Post, std::string> Post::frontend(const qv_gpu::Device& device, const tuning::Table& base,
                                                 const tuning::Table& database, std::string_view state,
                                                 const Output& output) {
-    auto post = build(device, output, fixed_look(base, database, menu_root, state),
-                      "front-end post-process file without tone mapper or bloom settings");
-    if (post && post->params_.grade) post->params_.grade->cube_amount = 0;
-    return post;
+    return build(device, output, frontend_look(base, database, state), no_frontend_look);
+}
+
+std::expected<void, std::string> Post::enter_frontend(const tuning::Table& base, const tuning::Table& database,
+                                                      std::string_view state) {
+    const auto look = frontend_look(base, database, state);
+    if (!look) return std::unexpected(std::string(no_frontend_look));
+    params_ = *look;
+    return {};
 }
 
 void Post::load_cubes(const qv_gpu::Device& device, const RaceArchives& archives, const Rig& rig,

@@ -34,6 +34,10 @@ public:
                                                      const tuning::Table& database, std::string_view state,
                                                      const Output& output);
 
+    // Changes to another of these rooms. Nothing changes when its look cannot be had.
+    std::expected<void, std::string> enter_frontend(const tuning::Table& base, const tuning::Table& database,
+                                                    std::string_view state);
+
     // Once for each frame, with the time since the last one in s: `wanted` says how much of each look is called for.
     void step(float dt, const PostWeights& wanted);
 

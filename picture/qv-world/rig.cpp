@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "qv-base/debug.hpp"
 #include "qv-base/text.hpp"
 #include "qv-level/names.hpp"
 #include "qv-system/system.hpp"
@@ -190,6 +191,43 @@ Rig Rig::from_params(std::string name, const Table& params) {
             .kicker = {kicker.colour("diffuse"), rig::direction(kicker.number("rotation") * full_turn,
                                                                 kicker.number("elevation") * quarter_turn)},
             .reflection = reflection_of(params)};
+}
+
+std::string debug(const Rig& rig) {
+    using qv_base::debug, qv_base::debug_record;
+    const auto vector = [](const auto& v) { return debug(std::array{v.x, v.y, v.z}); };
+    const auto vector_4 = [](const qv_math::V4& v) { return debug(std::array{v.x, v.y, v.z, v.w}); };
+    const auto ambience = [](const Ambience& light) {
+        return debug_record(
+            "Ambience",
+            {{"ambient", debug(light.ambient)}, {"sky", debug(light.sky)}, {"ground", debug(light.ground)}});
+    };
+    const ReflectionRig& mirrored = rig.reflection;
+    return debug_record(
+        "Rig", {{"name", debug(rig.name)},
+                {"light", debug(rig.light)},
+                {"sky", debug(rig.sky)},
+                {"sky_rotation", debug(rig.sky_rotation)},
+                {"sky_height", debug(rig.sky_height)},
+                {"radiosity", vector_4(rig.radiosity)},
+                {"shadow", debug(rig.shadow)},
+                {"cube_set", debug(rig.cube_set)},
+                {"post_file", debug(rig.post_file)},
+                {"ambience_vehicle", ambience(rig.ambience_vehicle)},
+                {"ambience", ambience(rig.ambience)},
+                {"kicker", debug_record("Kicker", {{"diffuse", debug(rig.kicker.diffuse)},
+                                                   {"travel", vector(rig.kicker.travel)}})},
+                {"reflection", debug_record("ReflectionRig", {{"environment", debug(mirrored.environment)},
+                                                              {"sky_dome", debug(mirrored.sky_dome)},
+                                                              {"sun_light", debug(mirrored.sun_light)},
+                                                              {"emissive_scale", debug(mirrored.emissive_scale)},
+                                                              {"contributions", vector_4(mirrored.contributions)},
+                                                              {"sun_diffuse", debug(mirrored.sun_diffuse)},
+                                                              {"sun_elevation", debug(mirrored.sun_elevation)},
+                                                              {"sun_rotation", debug(mirrored.sun_rotation)},
+                                                              {"sun_scale", debug(mirrored.sun_scale)},
+                                                              {"sigmoid_offset", debug(mirrored.sigmoid_offset)},
+                                                              {"vehicle_paint", debug(mirrored.vehicle_paint)}})}});
 }
 
 V3 rig::direction(float rotation, float elevation) {

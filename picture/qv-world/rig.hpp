@@ -66,6 +66,7 @@ struct Rig {
     // What the parameters lack is 0 or empty.
     static Rig from_params(std::string name, const tuning::Table& params);
 };
+std::string debug(const Rig& rig);
 
 struct PaintColours {
     Rgb paint = {}, lacquer = {}, flake = {};

@@ -10,6 +10,11 @@ bool switches::is_set(const char* name) {
     return qv_system::environment(name).has_value();
 }
 
+std::optional<std::string> switches::text(const char* name) {
+    auto text = qv_system::environment(name);
+    return text && qv_base::is_utf8(*text) ? text : std::nullopt;
+}
+
 std::optional<float> switches::number(const char* name) {
     const auto text = qv_system::environment(name);
     return text ? qv_base::parse_f32(*text) : std::nullopt;

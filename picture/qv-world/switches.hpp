@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -11,6 +12,7 @@
 namespace qv_world::switches {
 
 bool is_set(const char* name);
+std::optional<std::string> text(const char* name);  // nothing for what is no UTF-8
 std::optional<float> number(const char* name);
 
 // Whether a piece of a list may have blanks around it.

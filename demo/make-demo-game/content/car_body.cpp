@@ -246,10 +246,10 @@ void add_bar(ModelPart& part, const BodyShape& body, const End& end, const Bar& 
 }
 
 // Lamps lie in the surface, with a rim around them.
-void add_lamps(ModelPart& parts, const BodyShape& body, const End& end, const std::vector<Lamp>& lamps,
+void add_lamps(ModelPart& parts, const BodyShape& body, const End& end, const std::vector<CarLamp>& lamps,
                const Piece& piece) {
     const Point ahead = {0, 0, std::copysign(1.f, end.z)};
-    for (const Lamp& lamp : lamps) {
+    for (const CarLamp& lamp : lamps) {
         for (const float side : {-lamp.x, lamp.x}) {
             const auto add = [&](const std::vector<Ring>& rings, const TextureAt& texture) {
                 const std::size_t first = parts.vertices.size();

@@ -42,7 +42,7 @@ struct Cabin {
 };
 
 // A round or oval lamp, on both sides of the car.
-struct Lamp {
+struct CarLamp {
     float x, y, half_width, half_height;
 };
 
@@ -62,7 +62,7 @@ struct BodyShape {
     Curve ridge;     // the top in the middle
     Cabin cabin;
     std::array<float, 3> face, back;  // the textured panels on nose and tail: y, half height, half width
-    std::vector<Lamp> headlamps, tail_lamps;
+    std::vector<CarLamp> headlamps, tail_lamps;
     std::vector<Bar> front_bars, rear_bars;
     float exhaust;             // how far from the middle
     float wing, bonnet_scoop;  // m of height; 0 for none
@@ -78,6 +78,8 @@ inline constexpr Piece headlamp = {0.875f, 0, 0.125f, 0.25f};
 inline constexpr Piece face = {0, 0.25f, 1, 0.375f}, back = {0, 0.625f, 1, 0.375f};
 
 std::vector<ModelPart> body_model(const BodyShape& body);
+
+const std::vector<BodyShape>& car_bodies();  // of both cars; car_looks.cpp describes them
 
 // The places where a hit may push the skin in.
 std::vector<std::array<float, 4>> deform_points(const BodyShape& body);

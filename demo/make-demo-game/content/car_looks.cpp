@@ -129,6 +129,11 @@ Picture car_parts_of(Panel face_of_car, Panel back_of_car) {
 
 }  // namespace
 
+const std::vector<BodyShape>& car_bodies() {
+    static const std::vector<BodyShape> both = {muscle_body, coupe_body};
+    return both;
+}
+
 void add_car_looks(Game& game) {
     auto& resident = game.archives[resident_archive];
     const auto add = [&](const std::string& path, Bytes contents) {

@@ -30,5 +30,11 @@ void add_sounds(Game& game);
 void add_engine_sounds(Game& game);
 void add_menu_sounds(Game& game);
 void add_music(Game& game);
+void add_texts(Game& game);
+void add_hud(Game& game);
+void add_menu_movies(Game& game);
+void add_menu_map(Game& game);
+void add_menu_scenes(Game& game);
+void add_menu_videos(Game& game);
 
 }  // namespace demo

@@ -45,6 +45,7 @@ struct Light {
     Shade ambience, sky, ground;  // round the cars
     double town_in_paint;         // how bright car paint shows the town
     double exposure;
+    double shining = 1.5;  // how bright the sky is, and all that shines by itself
 };
 constexpr Light afternoon_light = {.surfaces = {{{0.16f, 0.2f, 0.29f},
                                                  {0.18f, 0.23f, 0.32f},
@@ -79,19 +80,28 @@ const Light& light_at(Daytime time) {
     return time == Daytime::afternoon ? afternoon_light : evening_light;
 }
 
+// Menus show the lit scene at half its brightness.
+Light menu_light() {
+    constexpr float factor = 1.7f;
+    Light light = evening_light;
+    for (Shade& surface : light.surfaces) surface = surface * factor;
+    for (Shade* shade : {&light.sun, &light.haze_at_sun, &light.haze}) *shade = *shade * factor;
+    light.shining *= factor;
+    return light;
+}
+
 std::string level_look_file(Daytime time) {
     return std::string(first_level) + (time == Daytime::afternoon ? "" : "_" + name_of(time)) + ".params";
 }
 
-Bytes light_rig(Daytime time) {
-    const Light& light = light_at(time);
+Bytes light_rig(const Light& light, Daytime time, float sun_rotation) {
     Entries ramp;
     for (std::size_t i = 0; i < light.surfaces.size(); ++i)
         add_colour(ramp, "Colour " + std::to_string(i + 1), on_screen(light.surfaces[i]));
     const Entries ambience = colours({{"ambient", light.ambience}, {"sky", light.sky}, {"ground", light.ground}});
     return params::write(
         "/Lighting",
-        {{"sun", Entries{{"rotation", sun::rotation},
+        {{"sun", Entries{{"rotation", sun_rotation},
                          {"elevation", sun::elevation(time)},
                          {"rotation spec offset", 0.0},
                          {"elevation spec offset", 0.0}} +
@@ -100,7 +110,7 @@ Bytes light_rig(Daytime time) {
          {"sun shadow/single player",
           {{"range", 220.0}, {"split weight", 0.7}, {"fadeout range", 40.0}, {"filter scale", 0.7}}},
          {"Sky", {{"Filename", name_of(time)}, {"Rotation", 0.0}, {"Height", 0.0}}},
-         {"Emissive", {{"Sky Emissive Scale", 1.5}, {"Emissive Scale", 1.5}}},
+         {"Emissive", {{"Sky Emissive Scale", light.shining}, {"Emissive Scale", 1.5}}},
          {"Unlit", {{"Sigmoid offset", 1.0}}},
          {"Radiosity", colours({{"Tweak Color", {1, 1, 1}}}) + Entries{{"Tweak", 1.0}}},
          {"ATV_LS", colours({{"Extinction Tone", {0.55f, 0.65f, 0.8f}},
@@ -125,7 +135,7 @@ Bytes light_rig(Daytime time) {
            {"Environment contrib", light.town_in_paint}}},
          {"ReflectionMap/Emissive/Sun",
           colours({{"Diffuse", light.sun}}) +
-              Entries{{"Elevation", sun::elevation(time)}, {"Rotation", sun::rotation}, {"Scale", 160.0}}},
+              Entries{{"Elevation", sun::elevation(time)}, {"Rotation", sun_rotation}, {"Scale", 160.0}}},
          {"ReflectionMap/Emissive/Debug", {{"Render vehicle paint", true}}}});
 }
 
@@ -139,7 +149,12 @@ Entries ghosts() {
     return entries;
 }
 
-Bytes level_look(Daytime time) {
+// The eye gets used to the light, but never takes it for darker or brighter than this.
+struct Luminance {
+    double least, most;
+};
+
+Bytes level_look(Daytime time, const Luminance& average) {
     constexpr float quarter_turns = 4;  // the lens counts the sun's rotation in them
     return params::write(
         "/PostProcess",
@@ -148,8 +163,8 @@ Bytes level_look(Daytime time) {
            {"c; Exposure Key", light_at(time).exposure},
            {"d; Exposure Speed", 0.04},
            {"e; Exposure Scale", 1.0},
-           {"f; Min Average Luminance", 0.15},
-           {"g; Max Average Luminance", 2.5},
+           {"f; Min Average Luminance", average.least},
+           {"g; Max Average Luminance", average.most},
            {"h; Average Luminance Blur Passes", 2},
            {"j; Filmic Toe", 1.25},
            {"k; Filmic Shoulder", 0.75}}},
@@ -241,6 +256,24 @@ Shade wrecked(const Shade& colour) {
     return mix(colour, {light, 0.35f * light, 0.3f * light}, 0.7f);
 }
 
+// ---- The menus
+
+std::vector<ArchiveEntry> menu_lighting() {
+    // The sun stands behind the camera's left shoulder, so that car and houses have colour.
+    constexpr float sun_rotation = 0.34f;
+    // The eye does not get used to the light: cards and lists would change their brightness with what surrounds them.
+    constexpr Luminance average = {0.35, 0.35};
+    Entries looks;
+    for (const char* screen :
+         {"title_screen", "main_menu", "episode_select", "event_select", "quick_play", "vehicle_select", "options"})
+        looks.push_back({"FE_" + std::string(screen), 1});  // "Frontend 01", which changes nothing
+    return {{"ui/frontend/models/lightrigs/timeofday_01/timeofday_01.params",
+             light_rig(menu_light(), Daytime::evening, sun_rotation), Packing::lzss},
+            {"ui/frontend/params/postprocess.params", level_look(Daytime::evening, average), Packing::lzss},
+            {"ui/frontend/params/postprocessdb.params",
+             params::write("/UI/Frontend", {{"PostProcessingDatabase", looks}}), Packing::lzss}};
+}
+
 }  // namespace
 
 void add_lighting(Game& game) {
@@ -253,13 +286,14 @@ void add_lighting(Game& game) {
     for (const Daytime time : daytimes) {
         const std::string name = name_of(time);
         rigs += level + ":a:" + name + "\n";
-        add("lightrigs/" + name + "/" + name + ".params", light_rig(time));
+        add("lightrigs/" + name + "/" + name + ".params", light_rig(light_at(time), time, sun::rotation));
         add("colorcubes/" + name + "/default.textures",
             colour_cube("default", time == Daytime::afternoon ? afternoon : evening));
         add("colorcubes/" + name + "/crash.textures", colour_cube("crash", wrecked));
         game.archives[level_archive(level)].push_back(
-            {"params/" + level_look_file(time), level_look(time), Packing::lzss});
+            {"params/" + level_look_file(time), level_look(time, {0.15, 2.5}), Packing::lzss});
     }
+    std::ranges::move(menu_lighting(), std::back_inserter(resident));
     add("environments/subtracklightrigs.txt", to_bytes(rigs));
     add("postprocessdatabase/postprocessdatabase.params", moments());
     add("colorcubes/default.textures", colour_cube("default", [](const Shade& colour) { return colour; }));

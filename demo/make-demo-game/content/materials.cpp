@@ -39,6 +39,8 @@ std::string shader_name(const SceneMaterial& material) {
             return "0glow";
         case Look::halo:
             return "0halo";
+        case Look::billboard:
+            return "0billboard";
         case Look::bodywork:
             return "0bodywork";
         case Look::polished:
@@ -71,6 +73,8 @@ ShaderPair shader_of(const SceneMaterial& material) {
             return shaders::glow(name);
         case Look::halo:
             return shaders::halo(name);
+        case Look::billboard:
+            return shaders::billboard(name);
         case Look::bodywork:
             return shaders::bodywork(name);
         case Look::polished:
@@ -160,8 +164,18 @@ const std::vector<SceneMaterial>& powerplay_materials() {
     return materials;
 }
 
+const std::vector<SceneMaterial>& menu_materials() {
+    static const std::vector<SceneMaterial> materials = {
+        {"fe_card", Look::billboard},
+        {"fe_card_picture", Look::billboard},
+        {"fe_shade", Look::billboard},
+        {"fe_car_shadow", Look::decal},
+    };
+    return materials;
+}
+
 ModelPart part_in(std::string_view material) {
-    for (const auto* materials : {&level_materials(), &car_materials(), &powerplay_materials()}) {
+    for (const auto* materials : {&level_materials(), &car_materials(), &powerplay_materials(), &menu_materials()}) {
         const auto found = std::ranges::find(*materials, material, &SceneMaterial::name);
         if (found != materials->end()) return part_in(*found);
     }
@@ -189,6 +203,8 @@ ModelPart part_in(const SceneMaterial& material) {
             return part("opaque");
         case Look::halo:
             return part("corona");
+        case Look::billboard:
+            return part("alpha");
         case Look::sky:
         case Look::reflected_sky:
             return part("skydome");
@@ -211,7 +227,11 @@ std::vector<ArchiveEntry> material_records(const std::vector<SceneMaterial>& mat
         pairs.emplace(shader, shader_of(material));
         const std::string texture = material.texture.empty() ? material.name : material.texture;
         const std::vector<MaterialTexture> textures = {
-            {.sampler = "diffuse", .texture = texture, .filter = MaterialTexture::anisotropic, .anisotropy = 4}};
+            {.sampler = "diffuse",
+             .texture = texture,
+             .address = material.look == Look::billboard ? MaterialTexture::clamp : MaterialTexture::repeat,
+             .filter = MaterialTexture::anisotropic,
+             .anisotropy = 4}};
         const bool takes_texture = material.look != Look::bodywork;
         records.push_back({material.name, shader, takes_texture ? textures : std::vector<MaterialTexture>()});
         if (material.look == Look::moving) {

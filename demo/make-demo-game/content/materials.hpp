@@ -12,15 +12,16 @@ namespace demo {
 
 // What a material looks like. It decides in which render passes its models are drawn.
 enum class Look {
-    solid,     // lit by the sun, and casts a shadow
-    moving,    // the same, and goes with the bones of a power play's model
-    cutout,    // the same, but not where its texture is transparent
-    lamplit,   // solid, with light of its own where its texture's alpha says so
-    decal,     // lies on another surface and blends with it
-    glowing,   // as bright as its texture, by day and by night
-    halo,      // light in the air, added to what is behind
-    bodywork,  // of cars: takes their paint and livery instead of a texture
-    polished,  // of cars: lit, and mirrors as much as its texture's alpha says
+    solid,      // lit by the sun, and casts a shadow
+    moving,     // the same, and goes with the bones of a power play's model
+    cutout,     // the same, but not where its texture is transparent
+    lamplit,    // solid, with light of its own where its texture's alpha says so
+    decal,      // lies on another surface and blends with it
+    glowing,    // as bright as its texture, by day and by night
+    halo,       // light in the air, added to what is behind
+    billboard,  // a picture that stands in the air
+    bodywork,   // of cars: takes their paint and livery instead of a texture
+    polished,   // of cars: lit, and mirrors as much as its texture's alpha says
     sky,
 
     // Of models that are seen only in the cars' paint, and of the sun in the camera's lens.
@@ -42,6 +43,7 @@ struct SceneMaterial {
 const std::vector<SceneMaterial>& level_materials();
 const std::vector<SceneMaterial>& car_materials();
 const std::vector<SceneMaterial>& powerplay_materials();
+const std::vector<SceneMaterial>& menu_materials();  // the menus also use those of the level
 
 // An empty part of a model, to be drawn in one of these materials: also in its shadow pass, if it casts a shadow. All
 // solid things cast theirs in the material "shadow".

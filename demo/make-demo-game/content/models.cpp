@@ -8,6 +8,7 @@
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/ground.hpp"
+#include "make-demo-game/content/level_looks.hpp"
 #include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/obstacles.hpp"
 #include "make-demo-game/content/sectors.hpp"
@@ -386,21 +387,35 @@ void add_yard_obstacles(SectorModels& models) {
     add(models.shadow(ramp.corner));
 }
 
+const SectorModels& level_models() {
+    static const SectorModels all = [] {
+        SectorModels models;
+        add_land(models);
+        add_road(models);
+        add_start_markings(models);
+        add_barrier(models);
+        for (const Building& building : buildings()) add_building(models, building);
+        for (const Tree& tree : trees()) add_tree(models, tree);
+        for (const Lamp& lamp : lamps()) add_lamp(models, lamp);
+        add_start_gate(models);
+        add_grandstand(models);
+        add_yard_obstacles(models);
+        return models;
+    }();
+    return all;
+}
+
 }  // namespace
 
-void add_models(Game& game) {
-    SectorModels models;
-    add_land(models);
-    add_road(models);
-    add_start_markings(models);
-    add_barrier(models);
-    for (const Building& building : buildings()) add_building(models, building);
-    for (const Tree& tree : trees()) add_tree(models, tree);
-    for (const Lamp& lamp : lamps()) add_lamp(models, lamp);
-    add_start_gate(models);
-    add_grandstand(models);
-    add_yard_obstacles(models);
+std::vector<ModelPart> level_parts(Daytime time) {
+    std::vector<ModelPart> parts;
+    for (std::size_t sector = 0; sector < sectors::count; ++sector)
+        std::ranges::move(level_models().model(sector, false, time), std::back_inserter(parts));
+    return parts;
+}
 
+void add_models(Game& game) {
+    const SectorModels& models = level_models();
     auto& statics = game.archives[static_sector_archive(first_level)];
     auto& streams = game.archives[stream_sector_archive(first_level)];
     for (std::size_t rig = 0; rig < std::size(daytimes); ++rig) {

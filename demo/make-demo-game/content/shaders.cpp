@@ -165,6 +165,13 @@ ShaderPair halo(const std::string& name) {
     return {name, place_only, {start + "texld r0, v0, s0\nmul oC0.xyz, r0, r0\nmov oC0.w, r0.w", {picture}}};
 }
 
+// The menus show the lit scene at half its brightness.
+ShaderPair billboard(const std::string& name) {
+    return {name,
+            place_only,
+            {start + "texld r0, v0, s0\nmul r1.xyz, r0, r0\nmul oC0.xyz, r1, c0.w\nmov oC0.w, r0.w", {picture}}};
+}
+
 // The farthest depth there is, so that everything else stands in front.
 ShaderPair sky(const std::string& name) {
     ShaderPair pair = glow(name);

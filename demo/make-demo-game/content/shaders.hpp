@@ -23,12 +23,13 @@ enum class Kind {
     lamplit,     // with light of its own as far as the texture's alpha says
 };
 ShaderPair surface(const std::string& name, Kind kind, Range range);
-ShaderPair decal(const std::string& name);     // blends with the surface below it
-ShaderPair glow(const std::string& name);      // no light falls on it
-ShaderPair halo(const std::string& name);      // light in the air round a lamp
-ShaderPair sky(const std::string& name);       // behind everything
-ShaderPair bodywork(const std::string& name);  // a car's paint under its livery, with what it mirrors
-ShaderPair polished(const std::string& name);  // mirrors as much as its texture's alpha says
+ShaderPair decal(const std::string& name);      // blends with the surface below it
+ShaderPair glow(const std::string& name);       // no light falls on it
+ShaderPair halo(const std::string& name);       // light in the air round a lamp
+ShaderPair billboard(const std::string& name);  // a picture that stands in the air
+ShaderPair sky(const std::string& name);        // behind everything
+ShaderPair bodywork(const std::string& name);   // a car's paint under its livery, with what it mirrors
+ShaderPair polished(const std::string& name);   // mirrors as much as its texture's alpha says
 ShaderPair shadow(const std::string& name, bool has_holes);
 
 // For what power plays move: a surface without holes whose points go with the bones of a skeleton, and its shadow.

@@ -5,6 +5,7 @@
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/daytime.hpp"
 #include "make-demo-game/content/ground.hpp"
+#include "make-demo-game/content/level_looks.hpp"
 #include "make-demo-game/content/materials.hpp"
 #include "make-demo-game/content/paint.hpp"
 #include "make-demo-game/content/shapes.hpp"
@@ -58,27 +59,6 @@ Shade sky(float x, float y, Daytime time) {
     return mix(mix(shade, colours.glow, 0.6f * glow), {1, 1, 0.97f}, disk);
 }
 
-// A dome that is seen from inside.
-ModelPart dome(const std::string& material, float radius, int columns, int rows) {
-    ModelPart part = part_in(material);
-    for (int row = 0; row <= rows; ++row) {
-        for (int column = 0; column <= columns; ++column) {
-            const float x = static_cast<float>(column) / static_cast<float>(columns);
-            const float y = static_cast<float>(row) / static_cast<float>(rows);
-            const Point view = looking_at(x, y);
-            part.vertices.push_back({radius * view, -1.f * view, {x, 0.002f + 0.996f * y}});
-        }
-    }
-    for (int row = 0; row < rows; ++row) {
-        for (int column = 0; column < columns; ++column) {
-            const int here = row * (columns + 1) + column, below = here + columns + 1;
-            for (const int corner : {here, here + 1, below + 1, here, below + 1, below})
-                part.indices.push_back(static_cast<std::uint16_t>(corner));
-        }
-    }
-    return part;
-}
-
 // A square that is turned towards whoever looks at it.
 ModelPart sprite(const std::string& material) {
     ModelPart part = part_in(material);
@@ -115,6 +95,39 @@ void tint_from(ModelPart& part, std::size_t first, Tint tint) {
 // Cars mirror only what is near, so the model comes in squares of this size. Large triangles would not bend with the
 // mirror.
 constexpr float square = 60;  // m
+
+Shade place_tints(float x, float) {
+    constexpr Shade tints[] = {{0.33f, 0.42f, 0.17f}, {0.3f, 0.3f, 0.31f}, {0.75f, 0.7f, 0.58f}, {0.35f, 0.33f, 0.36f}};
+    return tints[static_cast<std::size_t>(4 * x)];
+}
+
+}  // namespace
+
+ModelPart sky_dome(const std::string& material, int rows) {
+    constexpr float radius = 900;  // m
+    constexpr int columns = 32;
+    ModelPart part = part_in(material);
+    for (int row = 0; row <= rows; ++row) {
+        for (int column = 0; column <= columns; ++column) {
+            const float x = static_cast<float>(column) / static_cast<float>(columns);
+            const float y = static_cast<float>(row) / static_cast<float>(rows);
+            const Point view = looking_at(x, y);
+            part.vertices.push_back({radius * view, -1.f * view, {x, 0.002f + 0.996f * y}});
+        }
+    }
+    for (int row = 0; row < rows; ++row) {
+        for (int column = 0; column < columns; ++column) {
+            const int here = row * (columns + 1) + column, below = here + columns + 1;
+            for (const int corner : {here, here + 1, below + 1, here, below + 1, below})
+                part.indices.push_back(static_cast<std::uint16_t>(corner));
+        }
+    }
+    return part;
+}
+
+Picture sky_picture(Daytime time, std::uint32_t width, std::uint32_t height) {
+    return paint(width, height, [&](float x, float y) { return sky(x, y, time); });
+}
 
 std::vector<ModelPart> mirrored_place() {
     std::map<std::pair<int, int>, ModelPart> squares;
@@ -153,12 +166,9 @@ std::vector<ModelPart> mirrored_place() {
     return parts;
 }
 
-Shade place_tints(float x, float) {
-    constexpr Shade tints[] = {{0.33f, 0.42f, 0.17f}, {0.3f, 0.3f, 0.31f}, {0.75f, 0.7f, 0.58f}, {0.35f, 0.33f, 0.36f}};
-    return tints[static_cast<std::size_t>(4 * x)];
+textures::Texture mirrored_place_texture() {
+    return texture("mirrored_place", paint(16, 4, place_tints));
 }
-
-}  // namespace
 
 void add_sky(Game& game) {
     auto& level = game.archives[level_archive(first_level)];
@@ -168,9 +178,9 @@ void add_sky(Game& game) {
     for (const Daytime time : daytimes) {
         const std::string material = time == Daytime::afternoon ? "sky" : "evening_sky",
                           mirrored = "mirrored_" + material;
-        add_model("skydome/" + name_of(time) + ".model", {dome(material, 900, 32, 12)});
-        add_model("reflectionmap/skydomes/" + name_of(time) + ".model", {dome(mirrored, 900, 32, 16)});
-        const Picture picture = paint(1024, 512, [&](float x, float y) { return sky(x, y, time); });
+        add_model("skydome/" + name_of(time) + ".model", {sky_dome(material, 12)});
+        add_model("reflectionmap/skydomes/" + name_of(time) + ".model", {sky_dome(mirrored, 16)});
+        const Picture picture = sky_picture(time, 1024, 512);
         level.push_back(
             {"skydome/" + name_of(time) + ".textures",
              textures::container({texture(material, picture), texture(mirrored, picture.half().half().half())}),
@@ -181,7 +191,7 @@ void add_sky(Game& game) {
     add_model("lensflare/flaresun.model", {sprite("sun_glare")});
     level.push_back({"reflectionmap/town.textures",
                      textures::container({
-                         texture("mirrored_place", paint(16, 4, place_tints)),
+                         mirrored_place_texture(),
                          texture("mirrored_sun", Picture::paint(64, 64, sunburst), Pixels::bc3),
                          texture("sun_glare", Picture::paint(64, 64, sunburst), Pixels::bc3),
                      }),

@@ -19,7 +19,7 @@ using namespace sounds;
 // Sheet metal that is hit: a thud, a crunch, and a few notes that ring after it. `size` goes from 0 to 1.
 Sound impact(const std::string& name, float size, std::uint32_t seed) {
     const float length = 0.25f + 0.6f * size, pitch = 1 + 0.07f * static_cast<float>(seed % 5);
-    return single(name, length, 0.35f + 0.25f * size,
+    return single(name, length, 0.4f + 0.5f * size,
                   [=, noise = Noise{seed}, crunch = Filter(), rattle = Filter()](float t) mutable {
                       const float hiss = noise.next(), decay = 6 / length;
                       const float thud =
@@ -32,7 +32,8 @@ Sound impact(const std::string& name, float size, std::uint32_t seed) {
                       constexpr float notes[] = {412, 677, 1130, 1741};
                       for (const float note : notes)
                           ringing += sine(note * pitch * t) * exp(-t * (10 + note / 120));
-                      return (0.5f + 0.5f * size) * thud + 1.6f * body + 0.6f * shake + 0.08f * ringing;
+                      // Small loudspeakers have no thud: the crunch alone must tell of a crash.
+                      return (0.25f + 0.25f * size) * thud + 5 * body + 2 * shake + 0.08f * ringing;
                   });
 }
 
@@ -215,7 +216,7 @@ void add_wrecks(Game& game) {
         {blast("tank", 2.2f, 74)});
 }
 
-// What the car drives under sends its own wind back.
+// What the car drives under sends its own wind back. A slow car makes none, at which the parameter is 0.
 void add_swooshes(Game& game) {
     const std::pair<const char*, Sound> overhead[] = {{"OVERHEAD_GANTRY", whoosh("gantry", 0.55f, 700, 81)},
                                                       {"OVERHEAD_LIGHT", whoosh("light", 0.35f, 1200, 82)},
@@ -225,7 +226,11 @@ void add_swooshes(Game& game) {
     std::vector<Sound> bank;
     EventFolder events{.name = "Swooshes", .events = {}};
     for (const auto& [name, sound] : overhead) {
-        events.events.push_back(simple(name, static_cast<std::uint16_t>(bank.size())));
+        events.events.push_back(
+            {.name = name,
+             .layers = {{.parameter = 0,
+                         .sounds = {{.choice = static_cast<std::uint16_t>(bank.size()), .length = 1, .fade_in = 0.5f}}}},
+             .parameters = {{"speed"}}});
         bank.push_back(sound);
     }
     add_project(game, "swooshes/swooshes", {.name = "Swooshes", .folders = {events}, .choices = {}}, bank);

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "make-demo-game/content/content.hpp"
+#include "make-demo-game/content/level_looks.hpp"
 #include "make-demo-game/content/paint.hpp"
 #include "writers/functions.hpp"
 
@@ -287,15 +288,24 @@ textures::Texture lit(const std::string& name, std::uint32_t width, std::uint32_
     return texture(name, picture, Pixels::bc3);
 }
 
+const Picture& road_picture() {
+    static const Picture picture = paint(1024, 1024, asphalt);
+    return picture;
+}
+
 }  // namespace
+
+const Bytes& road_texture() {
+    static const Bytes file = textures::dds(road_picture(), Pixels::bc1);
+    return file;
+}
 
 void add_textures(Game& game) {
     const std::string level = first_level;
 
     // The road has a small texture in the level's container, and its full size in an entry of its own.
-    const Picture road = paint(1024, 1024, asphalt);
-    const auto streamed = textures::streamed_container(
-        {{texture("road", road.half().half().half().half()), textures::dds(road, Pixels::bc1)}});
+    const auto streamed =
+        textures::streamed_container({{texture("road", road_picture().half().half().half().half()), road_texture()}});
     auto& level_entries = game.archives[level_archive(level)];
     level_entries.push_back({level + ".roadtextures", streamed.container, Packing::lzss});
     game.archives[stream_sector_archive(level)].push_back(

@@ -122,6 +122,25 @@ TEST_F(SceneTest, MaterialsShareWhatTheyHaveInCommon) {
     EXPECT_EQ(scene.stats.bind_groups, 6);
 }
 
+TEST_F(SceneTest, ScenesShareWhatTheyBuild) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("red", {1, 0, 0, 1})});
+    const auto pipelines_built = [] {
+        return pipeline::timings()[static_cast<std::size_t>(pipeline::Cost::PipelineCount)];
+    };
+    const auto built = std::make_shared<PipelineCache>(device);
+    const double before = pipelines_built();
+    for (int i = 0; i < 2; ++i) {
+        Scene scene(device, {}, built);
+        EXPECT_EQ(add(scene, {square("red", "opaque", 0.5f)}).drawn, 1);
+        scene.finish();
+        const Targets targets(device, 1, 1);
+        EXPECT_EQ(draw(scene, targets), 1);
+        EXPECT_EQ(texels_of(targets.g_color_0)[0], (Texel{255, 0, 0, 255}));
+    }
+    EXPECT_EQ(pipelines_built(), before + 1);
+}
+
 TEST_F(SceneTest, TexturesComeFromTheMaterialThenFromTheEngine) {
     // One column for each sampler: the material's own texture, one that the engine has by name, one by register, none.
     add_shaders({{"0four",

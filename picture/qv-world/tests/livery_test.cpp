@@ -108,12 +108,12 @@ TEST(Livery, LaysPicturesOverEachOther) {
 }
 
 TEST(Livery, HasAllMipLevels) {
-    const auto chain = plain(1024, 2048, {1, 2, 3, 4}).mip_chain();
-    ASSERT_EQ(chain.size(), 12);
-    EXPECT_EQ(chain[10].width * 10 + chain[10].height, 12);
-    EXPECT_EQ(pixel(chain[11], 0, 0), (Pixel{1, 2, 3, 4}));
+    const auto levels = plain(1024, 2048, {1, 2, 3, 4}).smaller_levels();
+    ASSERT_EQ(levels.size(), 11);
+    EXPECT_EQ(levels[9].width * 10 + levels[9].height, 12);
+    EXPECT_EQ(pixel(levels[10], 0, 0), (Pixel{1, 2, 3, 4}));
 
     Image two = plain(1, 2, {1, 0, 0, 0});
     two.rgba[4] = 4;
-    EXPECT_EQ(pixel(two.mip_chain()[1], 0, 0)[0], 3) << "2.5, rounded up";
+    EXPECT_EQ(pixel(two.smaller_levels()[0], 0, 0)[0], 3) << "2.5, rounded up";
 }

@@ -2,6 +2,7 @@
 #include "qv-world/car_box.hpp"
 #include "qv-world/car_look.hpp"
 #include "qv-world/envmap.hpp"
+#include "qv-world/model_file.hpp"
 #include "qv-world/planar.hpp"
 #include "qv-world/resolve.hpp"
 #include "qv-world/sun_flare.hpp"
@@ -148,6 +149,27 @@ TEST(Planar, SeesTheWorldFromBelowTheFloor) {
     EXPECT_NEAR(seen.y, above.y, 1e-4f);
     expect_near(MirrorPlane::of(M4::scale({1, 0, 1})).normal, {0, 1, 0}, "a floor without a direction");
     EXPECT_FLOAT_EQ(MirrorPlane::of(M4::translation({0, 2, 0})).offset, -2);
+}
+
+TEST(ModelFile, HasItsBufferDataInTheSameEntryOrInACompanion) {
+    demo::ModelPart square = {.material = "any"};
+    square.patch({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    const auto streamed = demo::models::write_streamed({square});
+    const RaceFiles files({{"whole.model", demo::models::write({square})},
+                           {"streamed.model", streamed.model},
+                           {"streamed.model.stream", streamed.companion},
+                           {"half.model", streamed.model},
+                           {"cut.model", streamed.model},
+                           {"cut.model.stream", {1, 2, 3}},
+                           {"text.model", demo::to_bytes("no model")}});
+    const auto read = [&](const char* path) { return ModelFile::read(files.resident_ark, path); };
+    const auto whole = read("whole.model"), in_companion = read("streamed.model");
+    ASSERT_TRUE(whole && in_companion);
+    EXPECT_TRUE(std::ranges::equal(whole->data(), in_companion->data()));
+    using enum ModelFile::Missing;
+    for (const auto& [path, missing] :
+         {std::pair{"none.model", Entry}, {"text.model", Model}, {"half.model", Data}, {"cut.model", Data}})
+        EXPECT_EQ(read(path).error(), missing) << path;
 }
 
 TEST(EnvMap, ShowsTheRigsColoursWithoutThePlace) {
