@@ -112,6 +112,8 @@ void Backdrop::prepare_with(std::uint32_t width, std::uint32_t height, Stage sta
         transition_ = current_ ? 0 : 1;  // the first screen is there at once
         current_ = key;
         if (kept_) kept_->is_outdated = true;
+    } else if (vehicle && transition_ >= 1) {
+        prepare_next(*vehicle, screen == vehicle_select);
     }
     if (screen == main_menu && menu.selected() != selected_) {
         selected_ = menu.selected();
@@ -144,10 +146,20 @@ void Backdrop::load(const std::string& key, const Layer& layer, const std::optio
     layers_.insert_or_assign(key, std::move(loaded));
 }
 
-void Backdrop::prepare_vehicle(const std::string& vehicle) {
+// One vehicle a frame: the highlighted one, then the next one and the one before.
+void Backdrop::prepare_next(const std::string& vehicle, bool with_neighbours) {
+    std::vector<std::string> wanted = {vehicle};
+    const std::vector<std::string>& all = setup_.vehicles;
+    const auto place = static_cast<std::size_t>(std::ranges::find(all, vehicle) - all.begin());
+    if (with_neighbours && place < all.size()) {
+        for (const std::size_t step : {std::size_t{1}, all.size() - 1})
+            wanted.push_back(all[(place + step) % all.size()]);
+    }
+    const auto next = std::ranges::find_if(wanted, [&](const std::string& v) { return !prepared_.contains(v); });
+    if (next == wanted.end()) return;
+    prepared_.insert(*next);
     const Layer* layer = map_.layer(vehicle_select);
-    const auto car = layer && renderer_ ? car_instance(*layer, vehicle) : std::nullopt;
-    if (car) loader_->prepare(*car);
+    if (const auto car = layer ? car_instance(*layer, *next) : std::nullopt) loader_->prepare(*car);
 }
 
 Backdrop::Size Backdrop::drawn_size(std::uint32_t width, std::uint32_t height) {

@@ -4,6 +4,7 @@
 #include <expected>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -28,6 +29,7 @@ public:
         qv_gpu::TextureFormat format;  // of what render() draws on
         qv_render::Caps caps;
         bool is_slow = false;  // the graphics card is a program: draw less, and only when something moves
+        std::vector<std::string> vehicles = {};  // in the order in which players step through them
     };
     // Errors are texts for people.
     static std::expected<Backdrop, std::string> create(Setup setup);
@@ -35,12 +37,10 @@ public:
     // Whether prepare_with will take a while. The vehicle is the highlighted one, if there is any.
     bool needs_load(qv_frontend::Stage stage, const std::optional<std::string>& vehicle) const;
 
-    // Before each frame. A screen without a scene keeps the one before. The size is that of the picture.
+    // Before each frame. A screen without a scene keeps the one before. The size is that of the picture. Once the
+    // camera has arrived, the vehicles are loaded that the player may want to see next.
     void prepare_with(std::uint32_t width, std::uint32_t height, qv_frontend::Stage stage,
                       const std::optional<std::string>& vehicle, qv_frontend::MainMenu& menu);
-
-    // For a moment in which nobody waits: loads a vehicle that may be the next one, so that it then comes at once.
-    void prepare_vehicle(const std::string& vehicle);
 
     // False when there is nothing to show yet. `dt` is the time since the last frame in s.
     bool render(const qv_gpu::TextureView& target, std::uint32_t width, std::uint32_t height, float dt);
@@ -55,6 +55,7 @@ private:
         std::uint32_t width, height;
     };
     Size drawn_size(std::uint32_t width, std::uint32_t height);
+    void prepare_next(const std::string& vehicle, bool with_neighbours);
     void load(const std::string& key, const qv_frontend::map::Layer& layer, const std::optional<std::string>& vehicle,
               qv_frontend::MainMenu& menu, const Size& size);
 
@@ -67,7 +68,8 @@ private:
     std::optional<KeptPicture> kept_;          // only where the graphics card is slow
     std::optional<std::string> current_;       // key of the layer that is shown
     std::unordered_map<std::string, Layer3d> layers_;
-    std::size_t selected_ = 0;  // of the main menu, as its cards stand
+    std::size_t selected_ = 0;        // of the main menu, as its cards stand
+    std::set<std::string> prepared_;  // vehicles that were loaded in advance
     std::optional<qv_camera::Camera> from_, to_;
     float transition_ = 1;  // of the camera, from 0 to 1
     float time_ = 0;        // s

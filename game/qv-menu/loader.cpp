@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <tuple>
 
 #include "qv-base/debug.hpp"
 #include "qv-base/numbers.hpp"
@@ -98,6 +99,11 @@ Layer3d Loader::load(const qv_frontend::map::Layer& layer, std::vector<Inst> ins
     return loaded;
 }
 
+void Loader::prepare(const Inst& car) {
+    if (light_) load_place();
+    std::ignore = model_of(car, {});  // what is missing is told when it is to be shown
+}
+
 std::optional<Item> Loader::item_of(Inst instance, const CardFeed& feed, Layer3d& layer) {
     std::vector<Item::TextureSwap> swaps;
     Bank::Overrides overrides;
@@ -183,7 +189,7 @@ void Loader::light_scene(Scene& scene) const {
 
 // Without a picture of the place they mirror the plain colours of the light.
 void Loader::mirror_place(Scene& car, const M4& world) {
-    if (!place_) place_ = load_place();
+    load_place();
     if (!place_) return;
     const auto axis = [&](const V3& d, const V3& otherwise) {
         return qv_math::direction_or(world.direction(d), otherwise);
@@ -195,9 +201,9 @@ void Loader::mirror_place(Scene& car, const M4& world) {
     car_look::set_reflection_axes(car, axes);
 }
 
-std::optional<qv_world::EnvMap> Loader::load_place() {
+void Loader::load_place() {
     const std::string wanted = switches::text("QV_FE_ENV").value_or("env");
-    if (wanted == "analytic") return std::nullopt;
+    if (place_ || wanted == "analytic") return;
     const auto load = [&](const std::string& kind, std::string_view set) {
         const std::string path = models_folder + "reflectionmap/" + kind + "/" + qv_base::ascii_lower(set);
         Bank textures = Bank::open(resident_, containers_, path, false);
@@ -207,7 +213,7 @@ std::optional<qv_world::EnvMap> Loader::load_place() {
     qv_world::EnvMap::Scenes scenes;
     if (wanted != "sky") scenes.place = load("environments", rig.environment);
     if (wanted != "env") scenes.sky = load("skydomes", rig.sky_dome);
-    return qv_world::EnvMap::from_scenes(device_, std::move(scenes), rig);
+    place_ = qv_world::EnvMap::from_scenes(device_, std::move(scenes), rig);
 }
 
 // ---- Settings

@@ -7,7 +7,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <vector>
 
 #include "qv-level/archives.hpp"
@@ -35,8 +34,8 @@ public:
     Layer3d load(const qv_frontend::map::Layer& layer, std::vector<Inst> instances, const CardFeed& feed,
                  std::uint32_t width, std::uint32_t height);
 
-    // Loads a car that may be shown next, which takes as long as for showing it.
-    void prepare(const Inst& car) { std::ignore = model_of(car, {}); }
+    // Loads a car that may be shown next, and what it mirrors. That takes as long as for showing it.
+    void prepare(const Inst& car);
 
     struct Light {
         qv_scene::LightPass pass;
@@ -59,7 +58,7 @@ private:
     ModelResult build(const Inst& instance, Bank::Overrides overrides);
     void light_scene(qv_scene::Scene& scene) const;
     void mirror_place(qv_scene::Scene& car, const qv_math::M4& world);
-    std::optional<qv_world::EnvMap> load_place();
+    void load_place();
 
     const qv_gpu::Device& device_;
     const qv_assets::ark::ArkSource& resident_;

@@ -8,6 +8,7 @@ namespace qv_menu {
 
 using qv_frontend::Menu;
 using qv_frontend::ResidentSource;
+using qv_frontend::Stage;
 
 std::expected<MenuLayer, std::string> MenuLayer::create(Setup setup) {
     return with_tracks(std::move(setup), [](std::string_view) { return true; });
@@ -43,12 +44,15 @@ std::expected<std::vector<std::string>, std::string> MenuLayer::attach_career(
 
 std::expected<void, std::string> MenuLayer::attach_backdrop(MovieSource movies, const qv_render::Caps& caps,
                                                             bool is_slow) {
+    std::vector<std::string> vehicles;
+    for (const auto& vehicle : menu_data(resident_).vehicles) vehicles.push_back(vehicle.id);
     auto backdrop = Backdrop::create({.device = device_,
                                       .resident = resident_,
                                       .movies = std::move(movies),
                                       .format = format_,
                                       .caps = caps,
-                                      .is_slow = is_slow});
+                                      .is_slow = is_slow,
+                                      .vehicles = std::move(vehicles)});
     if (!backdrop) return std::unexpected(backdrop.error());
     backdrop_.emplace(*std::move(backdrop));
     return {};
@@ -58,9 +62,10 @@ std::expected<void, std::string> MenuLayer::attach_backdrop(MovieSource movies, 
 
 void MenuLayer::prepare(std::uint32_t width, std::uint32_t height) {
     if (!backdrop_) return;
+    // Results stand before an empty scene: their lines could not be read before the cards of the main menu.
+    const Stage stage = menu.results() ? Stage::Event : menu.flow().stage();
     const std::string* vehicle = menu.highlighted_vehicle();
-    backdrop_->prepare_with(width, height, menu.flow().stage(), vehicle ? std::optional(*vehicle) : std::nullopt,
-                            menu.main_menu());
+    backdrop_->prepare_with(width, height, stage, vehicle ? std::optional(*vehicle) : std::nullopt, menu.main_menu());
 }
 
 void MenuLayer::draw(const qv_gpu::TextureView& target, std::uint32_t width, std::uint32_t height, float dt) {
@@ -84,10 +89,7 @@ void MenuLayer::update_overlay(std::uint32_t width, std::uint32_t height, bool b
     canvas_->clear();
     menu.draw(*canvas_, bar_only);
     const auto& [over, add] = canvas_->to_overlay();
-    const auto picture = [](const qv_hud::OverlayPicture& drawn) {
-        return qv_render::Overlay::Picture{std::as_bytes(std::span(drawn.rgba)), drawn.changed};
-    };
-    overlay_.upload(device_, width, height, picture(over), picture(add));
+    overlay_.upload(device_, width, height, {over.rgba, over.changed}, {add.rgba, add.changed});
 }
 
 // ---- After a race

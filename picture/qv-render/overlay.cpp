@@ -49,7 +49,7 @@ Overlay::Layer Overlay::create_layer(const qv_gpu::Device& device, std::uint32_t
     return layer;
 }
 
-void Overlay::write(const qv_gpu::Device& device, const Layer& layer, std::span<const std::byte> rgba,
+void Overlay::write(const qv_gpu::Device& device, const Layer& layer, std::span<const std::uint8_t> rgba,
                     const qv_math::Area& area) {
     const std::size_t row_bytes = std::size_t{layer.texture.width()} * 4, area_bytes = std::size_t(area.width) * 4;
     rows_.resize(area_bytes * area.height);
@@ -57,7 +57,7 @@ void Overlay::write(const qv_gpu::Device& device, const Layer& layer, std::span<
         const auto from = rgba.subspan((area.y + row) * row_bytes + std::size_t(area.x) * 4, area_bytes);
         std::ranges::copy(from, rows_.begin() + row * area_bytes);
     }
-    device.write_texture(layer.texture, rows_,
+    device.write_texture(layer.texture, std::as_bytes(std::span(rows_)),
                          {.x = static_cast<std::uint32_t>(area.x),
                           .y = static_cast<std::uint32_t>(area.y),
                           .width = static_cast<std::uint32_t>(area.width),
@@ -70,8 +70,8 @@ void Overlay::upload(const qv_gpu::Device& device, std::uint32_t width, std::uin
     if (over.rgba.size() != size || add.rgba.size() != size) qv_base::fatal("overlay pictures of the wrong size");
     if (!layers_ || layers_->over.texture.width() != width || layers_->over.texture.height() != height) {
         layers_ = Layers{create_layer(device, width, height), create_layer(device, width, height)};
-        device.write_texture(layers_->over.texture, over.rgba);
-        device.write_texture(layers_->add.texture, add.rgba);
+        device.write_texture(layers_->over.texture, std::as_bytes(over.rgba));
+        device.write_texture(layers_->add.texture, std::as_bytes(add.rgba));
         return;
     }
     for (const qv_math::Area& area : over.changed) write(device, layers_->over, over.rgba, area);

@@ -19,8 +19,8 @@ namespace qv_world {
 // A model with its buffer data.
 class ModelFile {
 public:
-    // With the buffer data in the same archive entry, as cars, skies and everything outside the sectors have it. Nothing
-    // without an entry, when it cannot be read, or when the buffer data lie elsewhere.
+    // With the buffer data in the same archive entry, as cars, skies and everything outside the sectors have it.
+    // Nothing without an entry, when it cannot be read, or when the buffer data lie elsewhere.
     static std::optional<ModelFile> parse(std::optional<std::vector<std::uint8_t>> entry);
 
     // The same from an archive that may have the buffer data in a companion entry.

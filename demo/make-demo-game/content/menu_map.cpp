@@ -44,7 +44,7 @@ XmlElement view(const std::string& name, const Vector& place, const std::array<f
 
 // The empty road, for the title and the main menu's cards.
 XmlElement road_layer(const std::string& name) {
-    return layer(name, view("FE_main", {0, 1.4F, 6.4F}, {0, 0.999F, 0.045F, 0}));
+    return layer(name, view("FE_main", {0, 1.4F, 7.2F}, {0, 0.999F, 0.045F, 0}));
 }
 
 // Behind a list: dark on the left, where its texts are.
@@ -65,8 +65,8 @@ XmlElement cards() {
     };
     const XmlElement row(
         "Row", {{"maxItemsOnASide", "3"}},
-        {place("selected", turned(1, 0), {0, 1.72F, 1.7F}), place("right", turned(0.8253F, 0.5646F), {1.36F, 1.72F, 0}),
-         place("left", turned(0.8253F, -0.5646F), {-1.36F, 1.72F, 0})});
+        {place("selected", turned(1, 0), {0, 1.72F, 1.7F}), place("right", turned(0.7431F, 0.6691F), {1.36F, 1.72F, 0}),
+         place("left", turned(0.7431F, -0.6691F), {-1.36F, 1.72F, 0})});
     XmlElement card = model("card", "fe_card");
     card.children.push_back(XmlElement(
         "TextureSwap",

@@ -109,9 +109,10 @@ void add_scene_models(Game& game) {
             return p[2] < 14 && p[2] > -420 && std::abs(p[0]) < 22 - 1.15f * p[2];
         }));
 
-    // The sky is turned so that it glows at the end of the road.
-    constexpr float glow = 0.07f;  // turns to the right
-    const Spot sky = {{}, 2 * std::numbers::pi_v<float> * (sun::rotation + 0.5f - glow)};
+    // The sky is turned so that it glows at the end of the road. The sun itself stands on the right, away from the
+    // lists.
+    constexpr float glow = 0.085f;  // turns
+    const Spot sky = {{}, 2 * std::numbers::pi_v<float> * (sun::rotation + 0.5f + glow)};
     const auto everywhere = [](Point) { return true; };
     add(models_folder + "fe_sky", seen_from(sky, {sky_dome("evening_sky", 12)}, everywhere));
 

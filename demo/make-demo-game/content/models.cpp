@@ -182,10 +182,10 @@ void add_start_markings(SectorModels& models) {
 void add_barrier(SectorModels& models) {
     constexpr float texture_length = 8;  // m
     const std::vector<BarrierProfile> profiles = barrier();
+    float along = 0;  // in textures
     for (std::size_t i = 0; i + 1 < profiles.size(); ++i) {
         const BarrierProfile &here = profiles[i], &next = profiles[i + 1];
-        const float along = cross_sections()[i].distance / texture_length;
-        const float length_here = (cross_sections()[i + 1].distance - cross_sections()[i].distance) / texture_length;
+        const float length_here = length(next[1] - here[1]) / texture_length;
         const auto add = [&](ModelPart& part) {
             for (std::size_t side = 0; side + 1 < here.size(); ++side) {
                 const auto first = static_cast<std::uint16_t>(part.vertices.size());
@@ -203,6 +203,7 @@ void add_barrier(SectorModels& models) {
         };
         for (const Detail detail : both_forms) add(models.part(here[1], "barrier", detail));
         add(models.shadow(here[1]));
+        along += length_here;
     }
 }
 

@@ -53,7 +53,8 @@ int main(int argument_count, char** argument_values) {
                                                .movies = qv_menu::movies_in(game / "data/movies"),
                                                .format = target.format(),
                                                .caps = qv_render::Caps::probe(adapters.front()),
-                                               .is_slow = arguments.size() > 2});
+                                               .is_slow = arguments.size() > 2,
+                                               .vehicles = {"musclecar_12", "coupe_01"}});
     if (!backdrop) return fail(backdrop.error());
     fmt::print("{:.0f} ms to begin\n", milliseconds_since(start));
 
@@ -69,16 +70,16 @@ int main(int argument_count, char** argument_values) {
     const struct {
         const char* name;
         Stage stage;
-        std::optional<std::string> vehicle = {};
+        std::string vehicle = "musclecar_12";  // the highlighted one
         std::size_t chosen = 0;
     } steps[] = {{"title", Stage::Title},
                  {"main_menu", Stage::MainMenu},
-                 {"main_menu_1", Stage::MainMenu, {}, 1},
-                 {"main_menu_3", Stage::MainMenu, {}, 3},
+                 {"main_menu_1", Stage::MainMenu, "musclecar_12", 1},
+                 {"main_menu_3", Stage::MainMenu, "musclecar_12", 3},
                  {"track", Stage::Track},
-                 {"car_1", Stage::Vehicle, "musclecar_12"},
+                 {"car_1", Stage::Vehicle},
                  {"car_2", Stage::Vehicle, "coupe_01"},
-                 {"car_1_again", Stage::Vehicle, "musclecar_12"},
+                 {"car_1_again", Stage::Vehicle},
                  {"settings", Stage::Settings}};
     for (const auto& step : steps) {
         menu->select(step.chosen);

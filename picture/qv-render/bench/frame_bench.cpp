@@ -62,7 +62,7 @@ void overlay(benchmark::State& state) {
     const bool has_changed = state.range(0) != 0;
     const Screen screen;
     auto overlay = Overlay::create(screen.device, format).value();
-    const std::vector<std::byte> layer(std::size_t{width} * height * 4);
+    const std::vector<std::uint8_t> layer(std::size_t{width} * height * 4);
     const qv_math::Area everything{0, 0, width, height};
     const Overlay::Picture picture{layer, {&everything, 1}};
     overlay.upload(screen.device, width, height, picture, picture);

@@ -25,14 +25,13 @@ TEST_F(OverlayTest, CoversAndAddsLightButKeepsTheAlpha) {
 
     const Bytes over{0, 0, 0, 0, 0, 0, 0, 128, 10, 20, 30, 255};
     const Bytes add{0, 0, 0, 0, 0, 0, 0, 255, 5, 5, 250, 0};
-    overlay->upload(*device_, 3, 1, {std::as_bytes(std::span(over)), {}}, {std::as_bytes(std::span(add)), {}});
+    overlay->upload(*device_, 3, 1, {over, {}}, {add, {}});
     EXPECT_EQ(draw(), (Bytes{200, 100, 50, 77, 100, 50, 25, 77, 15, 25, 255, 77}));
 
     // From then on only what is said to have changed is looked at.
     const Bytes white(12, 255);
     const qv_math::Area middle{1, 0, 1, 1};
-    overlay->upload(*device_, 3, 1, {std::as_bytes(std::span(white)), {&middle, 1}},
-                    {std::as_bytes(std::span(white)), {}});
+    overlay->upload(*device_, 3, 1, {white, {&middle, 1}}, {white, {}});
     EXPECT_EQ(draw(), (Bytes{200, 100, 50, 77, 255, 255, 255, 77, 15, 25, 255, 77}));
 }
 
