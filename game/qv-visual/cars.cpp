@@ -101,6 +101,8 @@ Cars::Cars(const qv_gpu::Device& device, const qv_level::RaceArchives& archives,
     load_wheels(device, archives, materials, textures, request.model, stats);
     progress::say("car: body, livery, reflections");
     load_body(device, archives, materials, textures, request.model, stats);
+    if (!body_) stats.left_out.emplace_back("the cars' bodies");
+    if (!front_wheel_ || !rear_wheel_) stats.left_out.emplace_back("the cars' wheels");
     if (!is_invisible()) add_cars(device, archives, request);
 }
 

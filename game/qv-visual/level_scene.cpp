@@ -109,13 +109,17 @@ void LevelScene::add_sectors(const RaceArchives& archives, const qv_materials::L
     const std::size_t count_of_models = sectors.models.size(),
                       step = std::max<std::size_t>(count_of_models / most_texts, 1);
     std::vector<std::optional<qv_math::Aabb>> boxes(sectors.info.sectors.size());
+    std::size_t missing = 0;
     for (std::size_t i = 0; i < count_of_models; ++i) {
         if (i % step == 0) {
             progress::say(fmt::format("level models {}/{} ({} draws so far)", i, count_of_models, stats.draws));
         }
         const auto& [path_hash, sector, level] = sectors.models[i];
         const auto file = SectorModelFile::read(archives, path_hash);
-        if (!file) continue;
+        if (!file) {
+            ++missing;
+            continue;
+        }
         const qv_math::Aabb box = file->box();
         boxes[sector] = boxes[sector] ? qv_assets::model::unite(*boxes[sector], box) : box;
         const qv_materials::Library* libraries[] = {&materials};
@@ -124,6 +128,7 @@ void LevelScene::add_sectors(const RaceArchives& archives, const qv_materials::L
                   qv_scene::SectorTag::of(sector, level)),
               stats);
     }
+    if (missing > 0) stats.left_out.push_back(fmt::format("{} of the level's {} models", missing, count_of_models));
     if (!switches::is_set("QV_NO_SECTOR_RULE")) sectors_ = sectors.map(boxes);
 }
 

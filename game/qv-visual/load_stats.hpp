@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "qv-scene/scene.hpp"
 
@@ -19,6 +20,7 @@ struct LoadStats {
     std::uint64_t textures_requested = 0;  // by the level
     std::uint64_t textures_uploaded = 0;
     std::optional<std::string> first_error;
+    std::vector<std::string> left_out;  // for people: what the game's files lack, or what cannot be read there
 
     void note_error(const std::string& text) {
         if (!first_error) first_error = text;

@@ -50,11 +50,22 @@ public:
         return race_.powerplays->enable_race(archives, difficulty, race_.session.sim);
     }
 
+    std::expected<void, std::string> load_hud(const qv_sandbox::Archives& archives, const qv_sandbox::Options& race) {
+        if (!request_.hud) return {};
+        constexpr std::size_t french = 1;
+        auto hud = HudLayer::create(device_, format, *archives.resident, {.mode = race.mode, .language = french});
+        if (!hud) return std::unexpected(hud.error());
+        race_.hud = *std::move(hud);
+        race_.hud->redraw_interval = 0;  // every picture shows its own moment
+        return {};
+    }
+
     void update(std::uint32_t ticks) override {
         for (; ticks > 0; --ticks) {
             const std::uint64_t tick = race_.session.sim.ticks();
             const auto& powerplay = request_.powerplay;
-            if (powerplay && !powerplay->race && powerplay->start == tick + 1) race_.powerplays->trigger();
+            if (powerplay && !powerplay->race && !race_.powerplays->is_driven() && powerplay->start == tick + 1)
+                race_.powerplays->trigger();
             race_.tick(script_.at(tick), {});
         }
     }
@@ -152,6 +163,7 @@ std::expected<offscreen::Result, std::string> offscreen::run(const qv_gpu::Devic
     if (!session) return std::unexpected(session.error());
     Host host(device, caps, archives, race, std::move(*session), script, request);
     if (const auto loaded = host.load_powerplays(archives, race); !loaded) return std::unexpected(loaded.error());
+    if (const auto loaded = host.load_hud(archives, race); !loaded) return std::unexpected(loaded.error());
     Stopwatch stopwatch(device);
     qv_game::DisplayLoop loop(request.pacing);
     constexpr std::uint32_t most_ticks = 10;  // in a frame

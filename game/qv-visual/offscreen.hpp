@@ -37,6 +37,7 @@ struct Request {
     float frame_rate = 60;     // frames in a second of the race
     qv_game::LoopKind pacing = qv_game::LoopKind::Hz60;
     std::optional<PowerplayRequest> powerplay = {};
+    bool hud = false;  // the race's head-up display, in French
 };
 
 struct Shot {

@@ -130,6 +130,7 @@ PowerplayModels::PowerplayModels(const qv_gpu::Device& device, const qv_sandbox:
     std::size_t number = 0;
     for (const std::string& name : models) {
         progress::say(fmt::format("powerplay models {}/{}", number++, models.size()));
+        progress::yield_now();
         const auto path = loader.find(name);
         if (!path) {
             missing_.push_back(name);

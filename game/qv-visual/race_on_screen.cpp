@@ -43,8 +43,15 @@ void RaceOnScreen::tick(const qv_sandbox::CarControls& controls, const qv_sandbo
     effects_.tick_powerplays(*powerplays);
 }
 
+qv_sandbox::FrameView RaceOnScreen::frame(float alpha) {
+    qv_sandbox::FrameView frame = session.frame(alpha);
+    if (hud) hud->update(session.sim, frame.placement.time);
+    return frame;
+}
+
 void RaceOnScreen::draw(const qv_gpu::TextureView& output, const qv_sandbox::FrameView& frame) {
     draw_picture(output, frame);
+    if (hud) hud->draw(device_, output, width_, height_);
     if (const auto& intro = session.intro()) {
         qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
         letterbox_.draw(encoder, output, width_, height_, intro->letterbox());

@@ -10,6 +10,7 @@
 #include "qv-sandbox/powerplay.hpp"
 #include "qv-sandbox/session.hpp"
 #include "qv-visual/fx.hpp"
+#include "qv-visual/hud.hpp"
 #include "qv-visual/letterbox.hpp"
 #include "qv-visual/visual.hpp"
 
@@ -41,7 +42,7 @@ public:
     void tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Buttons& buttons);
 
     // Begins a frame, also one that is not drawn, and tells what it shows: see Session::frame.
-    qv_sandbox::FrameView frame(float alpha) const { return session.frame(alpha); }
+    qv_sandbox::FrameView frame(float alpha);
 
     void draw(const qv_gpu::TextureView& output, const qv_sandbox::FrameView& frame);
     void draw_picture(const qv_gpu::TextureView& output, const qv_sandbox::FrameView& frame);  // and nothing over it
@@ -51,6 +52,7 @@ public:
 
     qv_sandbox::Session session;
     std::optional<qv_sandbox::PowerplayLayer> powerplays;  // once they are loaded
+    std::optional<HudLayer> hud;                           // if it is to be seen
     std::uint32_t view = 0;                                // that of Visual::render
 
 private:

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "qv-base/numbers.hpp"
+#include "qv-math/units.hpp"
 #include "qv-system/system.hpp"
 #include "qv-world/scene_camera.hpp"
 #include "qv-world/switches.hpp"
@@ -22,8 +23,6 @@ using qv_scene::ViewSlot;
 using qv_world::Shown;
 namespace switches = qv_world::switches;
 
-constexpr float radians_per_degree = 0.017453292f;
-
 // ---- Where a frame is seen from
 
 // QV_ORBIT, "yaw,distance,height": looks at the car from there, in its own frame.
@@ -31,23 +30,19 @@ void orbit(qv_camera::Camera& pose, const M4& car) {
     const auto wanted = switches::numbers<3>("QV_ORBIT", switches::Blanks::Allowed);
     if (!wanted) return;
     const auto [yaw, distance, height] = *wanted;
-    constexpr float aim_height = 0.35f;  // m above the car's origin
-    const float angle = yaw * radians_per_degree;
-    const V3 target = car.point({0, aim_height, 0});
-    const V3 eye = target + car.direction({distance * qv_math::sine(angle), height, distance * qv_math::cosine(angle)});
-    const V3 forward = qv_math::direction_or(target - eye, {0, 0, 1});
-    const float level = std::max(std::hypot(forward.x, forward.z), 1e-6f);
-    const V3 side = {forward.z / level, 0, -forward.x / level};
-    pose.position = eye;
-    pose.basis = {side, cross(forward, side), forward};
+    constexpr V3 middle = {0, 0.35f, 0};  // m, seen from the car's origin
+    const qv_camera::Basis axes = {car.direction({1, 0, 0}), car.direction({0, 1, 0}), car.direction({0, 0, 1})};
+    const auto eye = qv_camera::from_aside({car.point(middle), axes}, yaw, distance, height);
+    pose.position = eye.position;
+    pose.basis = eye.basis;
     pose.fov_16_to_9 = 0.6f;
     pose.near_clip = 0.1f;
 }
 
 // QV_CAM_YAW and QV_CAM_PITCH, in degrees: turn the camera where it stands.
 void look_around(qv_camera::Camera& pose) {
-    const float yaw = switches::number("QV_CAM_YAW").value_or(0) * radians_per_degree;
-    const float pitch = switches::number("QV_CAM_PITCH").value_or(0) * radians_per_degree;
+    const float yaw = switches::number("QV_CAM_YAW").value_or(0) * qv_math::radians_per_degree;
+    const float pitch = switches::number("QV_CAM_PITCH").value_or(0) * qv_math::radians_per_degree;
     if (yaw == 0 && pitch == 0) return;
     const M4 turn = M4::turn_about_y(yaw);
     auto& [side, up, forward] = pose.basis;
@@ -182,7 +177,7 @@ void Visual::place_sky(const Frame& frame, std::vector<SceneView>& drawn) {
     if (!sky_) return;
     const V3 place = frame.camera.position + V3{0, rig_->sky_height, 0};
     sky_->set_camera_for(frame.camera,
-                         M4::turn_about_y(rig_->sky_rotation * radians_per_degree) * M4::translation(place),
+                         M4::turn_about_y(rig_->sky_rotation * qv_math::radians_per_degree) * M4::translation(place),
                          ViewSlot::Main);
     drawn.push_back({&*sky_, &frame.camera});
 }

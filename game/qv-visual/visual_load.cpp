@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 
 #include "qv-base/text.hpp"
@@ -102,6 +103,12 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
     const auto [asked_for, loaded] = level_->scene.texture_counts();
     stats_.textures_requested = asked_for;
     stats_.textures_uploaded = loaded;
+    const auto lack = [&](std::uint64_t count, std::string_view what) {
+        if (count > 0) stats_.left_out.push_back(fmt::format("{} {}", count, what));
+    };
+    lack(stats_.missing_material, "pieces of the level without a material");
+    lack(asked_for - std::min(loaded, asked_for), "of the level's textures");
+    if (!rig_) stats_.left_out.emplace_back("light and sky");
     progress::say(fmt::format("post-processing chain ({} pipelines so far, {}/{} textures)", stats_.pipelines, loaded,
                               asked_for));
     if (rig_) {
@@ -122,7 +129,10 @@ PowerplayModels& Visual::show_powerplays(const qv_sandbox::Archives& archives, c
 void Visual::load_sky() {
     const auto model =
         qv_world::ModelFile::parse(qv_level::archives::entry(*archives_.level, "skydome/" + rig_->sky + ".model"));
-    if (!model) return;
+    if (!model) {
+        stats_.left_out.emplace_back("the sky");
+        return;
+    }
     Scene sky(*device_);
     const qv_scene::Report report = model->add_to(sky, level_materials_, textures_);
     stats_.draws += report.drawn;

@@ -180,6 +180,18 @@ std::vector<std::string> Menu::take_notices() {
     return std::exchange(notices_, {});
 }
 
+std::vector<std::string> Menu::new_diags() {
+    std::vector<std::string> all;
+    const auto add = [&](std::string_view name, qv_hud::Movie& movie) {
+        for (const std::string& diag : movie.new_diags()) all.push_back(fmt::format("{}: {}", name, diag));
+    };
+    add("title", *title_.movie);
+    add("main menu", main_menu_.first_movie());  // all its entries have the same
+    add("prompt bar", *bar_.movie);
+    if (results_) add("results", *results_->movie);
+    return all;
+}
+
 const std::string* Menu::highlighted_vehicle() const {
     const std::size_t vehicle = flow_.selected().vehicle;
     return vehicle < data_.vehicles.size() ? &data_.vehicles[vehicle].id : nullptr;

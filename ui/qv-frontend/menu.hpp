@@ -80,7 +80,8 @@ public:
                                                             const qv_career::career::Outcome& outcome);
 
     std::vector<std::string> take_sounds();   // names of sound events, in order
-    std::vector<std::string> take_notices();  // texts for the log, such as failures to save
+    std::vector<std::string> take_notices();  // texts for the player and the log, such as failures to save
+    std::vector<std::string> new_diags();     // what went wrong in the movies' scripts, for the log alone
 
     const Flow& flow() const { return flow_; }
     const qv_settings::Settings& settings() const { return settings_; }

@@ -85,6 +85,8 @@ public:
     void draw(qv_hud::Canvas& canvas);
     void draw_item(std::size_t item, qv_hud::Canvas& canvas);  // alone, as wide as the canvas
 
+    qv_hud::Movie& first_movie() { return *movies_.front(); }
+
     // Numbers the videos of the entries; none for an entry without one.
     std::optional<std::uint32_t> video_index(std::size_t item) const;
 

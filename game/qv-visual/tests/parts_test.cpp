@@ -74,11 +74,18 @@ TEST(LensSettings, ComeFromTwoSwitches) {
     }
 }
 
-TEST(Progress, TellsTheFirstHook) {
+TEST(Progress, CallsTheFirstHook) {
     static std::string heard;
     progress::say("too early");
     progress::set([](std::string_view text) { heard += text; });
     progress::set([](std::string_view) { heard += "?"; });
     progress::say("car");
     EXPECT_EQ(heard, "car");
+
+    static int turns = 0;
+    progress::yield_now();
+    progress::set_yield([] { ++turns; });
+    progress::set_yield([] { turns = -1; });
+    progress::yield_now();
+    EXPECT_EQ(turns, 1);
 }

@@ -19,7 +19,8 @@ const std::vector<DemoGame::Subject> race = {
 const DemoGame& whole_game() {
     static const DemoGame game = [] {
         auto subjects = race;
-        subjects.insert(subjects.end(), {demo::add_car_looks, demo::add_liveries, demo::add_particles});
+        subjects.insert(subjects.end(),
+                        {demo::add_car_looks, demo::add_liveries, demo::add_particles, demo::add_texts, demo::add_hud});
         return DemoGame(subjects);
     }();
     return game;
@@ -69,6 +70,13 @@ TEST_F(DrawnRace, ShowsSmokeAndSparksOnDemand) {
     const auto smoky = run(whole_game(), request);
     for (const char* name : {"QV_FX", "QV_FX_DEMO"}) qv_system::unset_environment(name);
     EXPECT_NE(clear.shots.at(0).png, smoky.shots.at(0).png);
+}
+
+TEST_F(DrawnRace, HasADisplayOnDemand) {
+    const auto picture = [&](bool hud) {
+        return run(whole_game(), {.width = 96, .height = 54, .frames = 1, .hud = hud}, 1).shots.at(0).png;
+    };
+    EXPECT_NE(picture(true), picture(false));
 }
 
 // The effects in the camera belong to one size of the picture.
