@@ -98,7 +98,8 @@ void append_entry(ByteBuilder& out, std::uint32_t identifier) {
 void append_images(ByteBuilder& out, const std::vector<textures::Texture>& all) {
     for (const auto& texture : all) out.u32(static_cast<std::uint32_t>(texture.dds.size())).append(texture.dds);
     out.text("MN2C");
-    for (const auto& texture : all) out.u32(0).u32(static_cast<std::uint32_t>(texture.name.size())).text(texture.name);
+    for (const auto& texture : all)
+        out.u32(texture.identifier).u32(static_cast<std::uint32_t>(texture.name.size())).text(texture.name);
 }
 
 ByteBuilder container_head(std::size_t entry_count, std::size_t half_count, std::size_t first_image) {

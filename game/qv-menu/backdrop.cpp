@@ -87,9 +87,8 @@ bool Backdrop::needs_load(Stage stage, const std::optional<std::string>& vehicle
 }
 
 bool Backdrop::has_cards() const {
-    const auto shown = current_ ? layers_.find(*current_) : layers_.end();
-    return shown != layers_.end() &&
-           std::ranges::any_of(shown->second.items, [](const Item& item) { return item.instance.slot.has_value(); });
+    const auto shown = current_ == main_menu ? layers_.find(*current_) : layers_.end();
+    return shown != layers_.end() && std::ranges::any_of(shown->second.items, &Item::shows_entry);
 }
 
 // ---- Before a frame
@@ -125,9 +124,10 @@ void Backdrop::prepare_with(std::uint32_t width, std::uint32_t height, Stage sta
 
 void Backdrop::load(const std::string& key, const Layer& layer, const std::optional<std::string>& vehicle,
                     MainMenu& menu, const Size& size) {
-    // Only one vehicle has its layer at a time.
-    if (key.starts_with(vehicle_key_start))
-        std::erase_if(layers_, [](const auto& known) { return known.first.starts_with(vehicle_key_start); });
+    const auto is_vehicle_key = [](std::string_view one) { return one.starts_with(vehicle_key_start); };
+    const bool is_of_vehicle = is_vehicle_key(key);
+    if (is_of_vehicle)  // only one has its layer at a time
+        std::erase_if(layers_, [&](const auto& known) { return is_vehicle_key(known.first); });
 
     const auto start = Clock::now();
     if (!renderer_) {
@@ -138,8 +138,7 @@ void Backdrop::load(const std::string& key, const Layer& layer, const std::optio
     }
     if (key == main_menu) selected_ = menu.selected();
     std::vector<Inst> all = instances(layer, menu.count(), menu.selected());
-    if (const auto car = key == layer.name || !vehicle ? std::nullopt : car_instance(layer, *vehicle))
-        all.push_back(*car);
+    if (const auto car = is_of_vehicle ? car_instance(layer, *vehicle) : std::nullopt) all.push_back(*car);
     Layer3d loaded = loader_->load(layer, std::move(all), card_feed(stills_, &menu), size.width, size.height);
     fmt::print(stderr, "layer {}: {} models, {} draws, {} missing textures, {:.1f} s\n", layer.name,
                loaded.stats.models, loaded.stats.draws, loaded.stats.missing_textures, seconds_since(start));
@@ -247,7 +246,8 @@ std::expected<backdrop::Shot, std::string> backdrop::shot(const Backdrop::Setup&
     if (!wanted.viewpoint && layer->viewpoints.empty()) return std::unexpected("the layer has no camera viewpoint");
     const std::string viewpoint = wanted.viewpoint ? *wanted.viewpoint : layer->viewpoints.front().name;
     const Cameras cameras(setup.resident);
-    const bool follows_vehicle = wanted.layer == vehicle_select && wanted.vehicle && !wanted.viewpoint;
+    const bool follows_vehicle =
+        qv_base::equal_ignoring_case(wanted.layer, vehicle_select) && wanted.vehicle && !wanted.viewpoint;
     const auto pose =
         follows_vehicle ? cameras.vehicle_pose(*layer, *wanted.vehicle) : cameras.viewpoint_pose(*layer, viewpoint);
     if (!pose) return std::unexpected("no viewpoint " + viewpoint);

@@ -86,7 +86,6 @@ Image picture_of(const qv_hud::Canvas& canvas) {
         }
         picture.rgba.push_back(to_byte(alpha));
     }
-    picture.rgba.resize(std::size_t{picture.width} * picture.height * 4);  // nothing was drawn
     return picture;
 }
 

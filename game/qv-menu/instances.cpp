@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numbers>
 
 #include "qv-base/text.hpp"
@@ -25,6 +24,11 @@ const M4* point(const DynamicMenu& row, std::string_view name) {
     return found == row.items.end() ? nullptr : &found->second;
 }
 
+// Places that are not to be used have the largest number there is.
+bool is_a_place(const M4& point) {
+    return std::abs(point.rows[3].x) < 3.4e38f;
+}
+
 // The selected entry has its own place. Its neighbours stand at "left" and "right", and from there on each entry is as
 // far from the one before as the first neighbour from the selected one.
 void add_row(std::vector<Inst>& all, const Layer& layer, std::size_t row, std::size_t count, std::size_t selected) {
@@ -35,19 +39,19 @@ void add_row(std::vector<Inst>& all, const Layer& layer, std::size_t row, std::s
     for (std::size_t item = 0; item < count; ++item) {
         const bool is_left = item < selected;
         const std::size_t distance = is_left ? selected - item : item - selected;
-        M4 place = *middle;
+        const M4& nearest = distance == 0 ? *middle : is_left ? *left : *right;
+        const bool has_place = is_a_place(nearest);
+        M4 place = has_place ? nearest : *middle;  // whence it comes when it is to be seen again
         if (distance > 0) {
-            place = is_left ? *left : *right;
             const auto further = static_cast<float>(distance - 1);
             place.rows[3].x += further * (place.rows[3].x - middle->rows[3].x);
             place.rows[3].y += further * (place.rows[3].y - middle->rows[3].y);
         }
-        constexpr float nowhere = std::numeric_limits<float>::max();  // so the map marks places that are not to be used
         all.push_back({.model = *menu.model,
                        .path = path_of(*menu.model),
                        .world = menu.model->transform * place * layer.transform,
                        .slot = Inst::Slot{row, item},
-                       .hidden = distance > (is_left ? menu.max_left : menu.max_right) || place.rows[3].x == nowhere});
+                       .hidden = !has_place || distance > (is_left ? menu.max_left : menu.max_right)});
     }
 }
 

@@ -20,6 +20,10 @@ void Stats::add(const LoadedModel& model) {
     missing_textures += model.missing_textures;
 }
 
+bool Item::shows_entry() const {
+    return instance.slot && std::ranges::any_of(swaps, [](const TextureSwap& one) { return !one.swap.bink; });
+}
+
 void Layer3d::retarget(std::span<const Inst> instances) {
     for (Item& item : items) {
         if (!item.instance.slot) continue;

@@ -54,6 +54,8 @@ struct Item {
     bool hidden = false;
 
     qv_math::M4 world(float time) const { return instance.slot ? move.world() : pose(instance, time); }
+    // Whether it is a card that tells what its entry of the menu is.
+    bool shows_entry() const;
     bool is_spinning() const {
         return instance.pivot && instance.model.spin_axis != 0 && instance.model.spin_speed != 0;
     }

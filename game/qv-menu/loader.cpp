@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <tuple>
@@ -226,7 +227,11 @@ std::optional<Pass> loader::water_pass() {
 
 std::optional<std::string> loader::post_state(const tuning::Table& database, std::string_view layer) {
     constexpr std::uint32_t states = 15;
-    const auto value = tuning::number(database, "UI/Frontend/PostProcessingDatabase", layer);
+    constexpr std::string_view group = "UI/Frontend/PostProcessingDatabase";
+    const auto& layers = database.entries(group);
+    const auto found = std::ranges::find_if(
+        layers, [&](const auto& entry) { return qv_base::equal_ignoring_case(entry.display_name(), layer); });
+    const auto value = found == layers.end() ? std::nullopt : tuning::number(database, group, found->name);
     const auto number = qv_base::to_int<std::uint32_t>(value.value_or(0));
     if (number == 0 || number > states) return std::nullopt;
     return fmt::format("Frontend {:02}", number);

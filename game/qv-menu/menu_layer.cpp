@@ -1,5 +1,6 @@
 #include "qv-menu/menu_layer.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "qv-menu/menu_data.hpp"
@@ -82,6 +83,12 @@ void MenuLayer::draw(const qv_gpu::TextureView& target, std::uint32_t width, std
 }
 
 void MenuLayer::update_overlay(std::uint32_t width, std::uint32_t height, bool bar_only) {
+    // The processor pays for every pixel, so very large windows show the menus enlarged.
+    constexpr std::uint32_t most_rows = 1080;
+    if (height > most_rows) {
+        width = std::max(width * most_rows / height, 1u);
+        height = most_rows;
+    }
     const int across = static_cast<int>(width), down = static_cast<int>(height);
     const bool is_new = !canvas_ || canvas_->width() != across || canvas_->height() != down;
     if (is_new) canvas_.emplace(across, down);

@@ -69,7 +69,7 @@ private:
     const qv_gpu::Device& device_;
     const qv_assets::ark::ArkSource& resident_;
     qv_gpu::TextureFormat format_;
-    std::optional<qv_hud::Canvas> canvas_;  // from the first frame on, as large as the picture
+    std::optional<qv_hud::Canvas> canvas_;  // from the first frame on
     qv_render::Overlay overlay_;
     std::optional<Backdrop> backdrop_;
 };

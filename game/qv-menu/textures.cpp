@@ -38,11 +38,8 @@ Bank Bank::open(const qv_assets::ark::ArkSource& archive, Containers& cache, std
 
 std::optional<std::uint32_t> Bank::hash_of(std::string_view texture) const {
     for (const auto& container : containers_) {
-        const auto& [entries, images, names, entry_image, halves] = container->textures;
-        for (std::size_t i = 0; i < entries.size(); ++i) {  // names belong to the images of the entries
-            const auto image = entry_image[i];
-            if (image && *image < names.size() && qv_base::equal_ignoring_case(names[*image].second, texture))
-                return entries[i].identifier;
+        for (const auto& [hash, name] : container->textures.names) {
+            if (qv_base::equal_ignoring_case(name, texture)) return hash;
         }
     }
     return std::nullopt;

@@ -2,15 +2,15 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <thread>
+#include <tuple>
 #include <utility>
 #include <variant>
 
 #include "qv-base/debug.hpp"
 #include "qv-base/numbers.hpp"
-#include "qv-native/game.hpp"
 #include "qv-native/gpu_choice.hpp"
 #include "qv-native/host.hpp"
 #include "qv-native/telemetry.hpp"
@@ -21,21 +21,6 @@ namespace {
 
 constexpr std::uint32_t most_ticks_per_frame = 10;
 constexpr std::uint32_t rest_without_picture_ms = 5;
-
-void print(const std::string& text) {
-    std::fputs((text + "\n").c_str(), stdout);
-    std::fflush(stdout);
-}
-
-void print_and_log(const std::string& text) {
-    print(text);
-    telemetry::line(text);
-}
-
-void complain_and_log(const std::string& text) {
-    std::fprintf(stderr, "%s\n", text.c_str());
-    telemetry::line(text);
-}
 
 std::optional<qv_gpu::NativeWindow> to_gpu(const qv_window::NativeHandle& handle) {
     if (const auto* x = std::get_if<qv_window::XlibHandle>(&handle)) return qv_gpu::X11Window{x->display, x->window};
@@ -65,7 +50,7 @@ qv_gpu::PresentMode to_gpu(qv_display::PresentMode wanted) {
 std::unique_ptr<qv_gamepad::Gamepads> open_gamepads() {
     auto gamepads = qv_gamepad::open();
     if (gamepads) return std::move(*gamepads);
-    std::fprintf(stderr, "no gamepad backend: %s\n", gamepads.error().text.c_str());
+    telemetry::print_error("no gamepad backend: " + gamepads.error().text);
     return nullptr;
 }
 
@@ -76,7 +61,7 @@ App::~App() = default;
 
 void App::resumed(qv_window::EventLoop& loop) {
     if (const auto started = start(loop); !started) {
-        complain_and_log(started.error());
+        telemetry::print_error(started.error());
         fail(loop);
     }
 }
@@ -104,13 +89,10 @@ std::expected<void, std::string> App::start(qv_window::EventLoop& loop) {
     if (!renderer) return std::unexpected("renderer: " + renderer.error());
     renderer_.emplace(std::move(*renderer));
     const auto set_up = fmt::format("{}, surface {}x{}", qv_gpu::describe(adapter->info()), size.width, size.height);
-    print("GPU initialisé : " + set_up);
+    fmt::print("GPU initialisé : {}\n", set_up);
     telemetry::line("GPU: " + set_up);
 
-    auto race = load_race();
-    if (!race) return std::unexpected(race.error());
-    host_ = std::make_unique<Host>(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()), std::move(*race),
-                  Host::Extras{.script = read_script(), .pad_debug = request_.args.pad_debug});
+    if (const auto opened = open_host(); !opened) return opened;
     started_at_ = std::chrono::steady_clock::now();
     window_->request_redraw();
     return {};
@@ -121,31 +103,34 @@ void App::fail(qv_window::EventLoop& loop) {
     loop.exit();
 }
 
-std::expected<std::unique_ptr<Game>, std::string> App::load_race() const {
-    const auto start = std::chrono::steady_clock::now();
-    auto race = load_game(request_.args, request_.args.race_in_window(), *renderer_);
-    if (!race) return race;
-    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
-    print_and_log(fmt::format("level loaded in {:.1f} s: {}", took.count(), debug((*race)->race.load_stats())));
-    return race;
+// The window sizes that the settings offer: those that are not far too large for this screen.
+static std::vector<std::pair<std::uint32_t, std::uint32_t>> offered_sizes(std::uint32_t width, std::uint32_t height) {
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> sizes{
+        {1280, 720}, {1600, 900}, {1920, 1080}, {2560, 1440}, {3840, 2160}};
+    const std::uint32_t widest = 2 * std::max(width, 1280u), highest = 2 * std::max(height, 720u);
+    std::erase_if(sizes, [&](const auto& size) { return size.first > widest || size.second > highest; });
+    return sizes;
 }
 
-std::optional<qv_sandbox::Script> App::read_script() const {
-    if (!request_.args.script) return {};
-    auto script = qv_sandbox::Script::parse(*request_.args.script);
-    if (script) return std::move(*script);
-    std::fprintf(stderr, "%s\n", script.error().c_str());
-    return {};
+std::expected<void, std::string> App::open_host() {
+    host_ = std::make_unique<Host>(*renderer_, InputRouting(pads::PadRouter(request_.settings), open_gamepads()),
+                                   request_.args);
+    if (!request_.args.opens_menus()) return host_->open_race();
+    env_.resolutions = offered_sizes(renderer_->width(), renderer_->height());
+    return host_->open_menus({.settings = request_.settings, .env = env_, .slow_graphics = slow_graphics_});
+}
+
+// A side that no window can have, 0 among them, leaves the size to the loop.
+static bool is_possible(const qv_settings::Settings& settings) {
+    constexpr std::uint32_t longest_side = 16384;
+    const auto has = [](std::uint32_t side) { return side > 0 && side <= longest_side; };
+    return has(settings.width) && has(settings.height);
 }
 
 std::expected<std::unique_ptr<qv_window::Window>, std::string> App::open_window(qv_window::EventLoop& loop) const {
     const auto& settings = request_.settings;
-    // A side that no window can have, 0 among them, leaves the size to the loop.
-    constexpr std::uint32_t longest_side = 16384;
-    const auto is_possible = [](std::uint32_t side) { return side > 0 && side <= longest_side; };
     qv_window::WindowOptions options{.title = "Quorzen", .inner_size = {}, .fullscreen = settings.fullscreen};
-    if (is_possible(settings.width) && is_possible(settings.height))
-        options.inner_size = {settings.width, settings.height};
+    if (is_possible(settings)) options.inner_size = {settings.width, settings.height};
     auto window = loop.create_window(options);
     if (!window) return std::unexpected(window.error().text);
     return std::move(*window);
@@ -155,20 +140,21 @@ std::expected<qv_gpu::Adapter, std::string> App::choose_adapter(const qv_gpu::In
                                                                 const qv_gpu::Surface& surface) {
     auto adapters = instance.adapters(qv_gpu::BackEnds::Primary);
     if (adapters.empty()) adapters = instance.adapters(qv_gpu::BackEnds::OpenGl);
-    std::vector<qv_display::AdapterDesc> descriptions;
+    env_.adapters.clear();
     for (const auto& adapter : adapters)
-        descriptions.push_back(gpu_choice::describe(adapter, adapter.can_present_to(surface)));
-    for (const auto& line : qv_display::listing(descriptions)) print_and_log(line);
+        env_.adapters.push_back(gpu_choice::describe(adapter, adapter.can_present_to(surface)));
+    for (const auto& line : qv_display::listing(env_.adapters)) telemetry::print(line);
 
-    const auto selection = qv_display::select(descriptions, request_.adapter);
+    const auto selection = qv_display::select(env_.adapters, request_.adapter);
     if (!selection)
         return std::unexpected(fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error())));
-    print_and_log(selection->report);
+    telemetry::print(selection->report);
+    slow_graphics_ = env_.adapters[selection->index].kind == qv_display::Kind::Cpu;
     return std::move(adapters[selection->index]);
 }
 
-qv_display::Plan App::plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const {
-    qv_display::DisplayFacts facts;
+qv_display::Plan App::plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) {
+    qv_display::DisplayFacts& facts = env_.facts = {};
     if (const auto monitor = window_->monitor()) facts.monitor_mhz = monitor->refresh_rate;
     for (const auto offered : surface.abilities(adapter).present_modes) {
         for (const auto& [mode, described] : present_modes) {
@@ -177,8 +163,8 @@ qv_display::Plan App::plan_display(const qv_gpu::Adapter& adapter, const qv_gpu:
     }
     const auto plan = qv_display::plan(request_.rate, facts);
     const auto monitor = fmt::format("monitor {} mHz", qv_base::debug(facts.monitor_mhz));
-    print(fmt::format("{}, offered rates {}", monitor, qv_base::debug(qv_display::offered_rates(facts))));
-    print(plan.describe());
+    fmt::print("{}, offered rates {}\n{}\n", monitor, qv_base::debug(qv_display::offered_rates(facts)),
+               plan.describe());
     telemetry::line(fmt::format("{}; {}", monitor, plan.describe()));
     return plan;
 }
@@ -219,16 +205,32 @@ void App::redraw_requested(qv_window::EventLoop& loop) {
     record_frame(now);
     report_gpu_errors();
     if (renderer_->device().is_lost()) {
-        complain_and_log("The graphics card has stopped working for this program. Please start it again.");
+        telemetry::print_error("The graphics card has stopped working for this program. Please start it again.");
         return fail(loop);
     }
 
+    if (host_->is_over()) return loop.exit();
+    follow_settings();
+
     if (request_.frame_limit && frames_.size() >= *request_.frame_limit) {
-        print_and_log(frame_statistics(frames_));
+        telemetry::print(frame_statistics(frames_));
         return loop.exit();
     }
     wait_for_next_frame(plan.sleep_ms);
     window_->request_redraw();
+}
+
+// The window changes as soon as the player has left the settings.
+void App::follow_settings() {
+    const qv_settings::Settings& wanted = host_->settings();
+    qv_settings::Settings& shown = request_.settings;
+    const auto display = [](const auto& settings) {
+        return std::tuple(settings.fullscreen, settings.width, settings.height);
+    };
+    if (display(wanted) == display(shown)) return;
+    window_->set_fullscreen(wanted.fullscreen);
+    if (!wanted.fullscreen && is_possible(wanted)) window_->set_inner_size({wanted.width, wanted.height});
+    shown = wanted;
 }
 
 void App::record_frame(double now) {
@@ -242,7 +244,7 @@ void App::report_gpu_errors() {
     constexpr std::size_t most_told = 100;  // for errors whose text differs every time
     for (const auto& error : host_->take_errors()) {
         if (told_gpu_errors_.size() >= most_told || !told_gpu_errors_.insert(error.text).second) continue;
-        complain_and_log("GPU error: " + error.text);
+        telemetry::print_error("GPU error: " + error.text);
     }
 }
 

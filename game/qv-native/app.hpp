@@ -15,13 +15,12 @@
 #include "qv-native/args.hpp"
 #include "qv-native/frame_record.hpp"
 #include "qv-render/renderer.hpp"
-#include "qv-sandbox/script.hpp"
 #include "qv-settings/model.hpp"
+#include "qv-settings/screen.hpp"
 #include "qv-window/window.hpp"
 
 namespace qv_native {
 
-class Game;
 class Host;
 
 // The program in its window: sets up the display when the window can be opened, then runs one frame for every redraw.
@@ -51,10 +50,10 @@ private:
     std::expected<std::unique_ptr<qv_window::Window>, std::string> open_window(qv_window::EventLoop& loop) const;
     std::expected<qv_gpu::Adapter, std::string> choose_adapter(const qv_gpu::Instance& instance,
                                                                const qv_gpu::Surface& surface);
-    qv_display::Plan plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface) const;
+    qv_display::Plan plan_display(const qv_gpu::Adapter& adapter, const qv_gpu::Surface& surface);
     void pace_by(const qv_display::Plan& plan);
-    std::expected<std::unique_ptr<Game>, std::string> load_race() const;
-    std::optional<qv_sandbox::Script> read_script() const;
+    std::expected<void, std::string> open_host();
+    void follow_settings();
     void fail(qv_window::EventLoop& loop);
     void record_frame(double now);
     void report_gpu_errors();
@@ -64,6 +63,8 @@ private:
     Request request_;
     int exit_status_ = 0;
     std::unique_ptr<qv_window::Window> window_;
+    qv_settings::Env env_;        // what this machine offers
+    bool slow_graphics_ = false;  // the graphics card is a program
     std::optional<qv_render::Renderer> renderer_;
     std::unique_ptr<Host> host_;
     qv_game::DisplayLoop display_loop_{qv_game::LoopKind::Hz60};

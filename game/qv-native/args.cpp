@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <array>
-#include <limits>
 #include <ranges>
 #include <utility>
 
@@ -34,7 +33,7 @@ constexpr Option known_options[] = {
     {"--subtrack", &Args::subtrack, "LETTER", "which of its tracks; a without it"},
     {"--car", &Args::car, "NAME", "the car to drive"},
     {"--slot", &Args::slot, "N", "the place on the grid, from 1"},
-    {"--ai", &Args::ai, "N", "how many computer drivers race along"},
+    {"--ai", &Args::ai, "N", "N computer drivers; your car is driven, too"},
     {"--laps", &Args::laps, "N", "laps of the race; 3 without it"},
     {"--flying-start", &Args::flying_start, "", "start at speed"},
     {"--intro", &Args::intro, "", "begin with the fly-by over the grid"},
@@ -181,14 +180,10 @@ qv_sandbox::Options Args::options() const {
     return race;
 }
 
-qv_sandbox::Options Args::race_in_window() const {
-    qv_sandbox::Options race = options();
-    if (asks_for_a_race()) return race;
-    constexpr std::uint64_t middle_of_the_field = 5;
-    race.slot = slot.value_or(middle_of_the_field);
-    race.ai = qv_sandbox::AiOptions{.count = std::numeric_limits<std::uint64_t>::max(), .autopilot = false};
-    race.race_logic = true;
-    return race;
+std::size_t language(const std::optional<std::string>& qv_lang) {
+    constexpr std::array<std::size_t, 6> languages{0, 0, 1, 2, 3, 4};  // English has two numbers
+    const auto number = qv_base::parse_u32(qv_lang.value_or(""));
+    return number && *number < languages.size() ? languages[*number] : 0;
 }
 
 std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::string_view text) {

@@ -46,15 +46,16 @@ struct Args {
 
     qv_sandbox::Options options() const;
 
-    // What the window plays. Who asks for no particular race gets one against a full grid, with the level's power
-    // plays.
-    bool asks_for_a_race() const { return level || ai; }
-    qv_sandbox::Options race_in_window() const;
+    // The window begins with the menus unless a race is asked for.
+    bool opens_menus() const { return menu || !(level || ai); }
 };
 
 // For --help: a line for each option that players need, and the names of the others.
 std::string describe_player_options();
 std::string name_other_options();
+
+// The language that QV_LANG asks for, as the game's text files are counted: English, French, German, Spanish, Italian.
+std::size_t language(const std::optional<std::string>& qv_lang);
 
 // "down,down,enter" as menu keys.
 std::expected<std::vector<qv_settings::Key>, std::string> menu_key_list(std::string_view text);

@@ -13,4 +13,8 @@ qv_settings::FileStorage config_storage() {
         .value_or(qv_settings::FileStorage("quorzen-port.ini"));
 }
 
+qv_settings::FileStorage profile_storage() {
+    return qv_settings::FileStorage(config_storage().path().parent_path() / "quorzen-port-profile.ini");
+}
+
 }  // namespace qv_native

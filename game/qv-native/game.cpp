@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "qv-native/game_files.hpp"
+#include "qv-native/telemetry.hpp"
 #include "qv-race-sound/race_sound.hpp"
 #include "qv-system/system.hpp"
 #include "qv-visual/progress.hpp"
@@ -31,21 +32,23 @@ std::expected<std::unique_ptr<Game>, std::string> load_game(const sandbox::Args&
         .format = renderer.format(), .width = renderer.width(), .height = renderer.height(), .caps = renderer.caps()};
     auto game = std::make_unique<Game>(renderer.device(), output, options, std::move(*files), std::move(*session));
     game->race.view = args.view.value_or(0);
+    sandbox::tell_what_is_missing(game->files, game->race.load_stats().left_out);
     const bool needs_powerplays = args.powerplay || options.rest;
-    if (needs_powerplays || !args.asks_for_a_race()) {
+    if (needs_powerplays || args.opens_menus()) {
         const auto loaded = game->race.load_powerplays(game->files.archives(), options, args.powerplay.value_or(""),
                                                        qv_visual::PowerplayStart::ByCars);
         if (!loaded && needs_powerplays) return std::unexpected(loaded.error());
-        if (!loaded) fmt::print(stderr, "no power plays: {}\n", loaded.error());
+        if (!loaded) telemetry::print_error("no power plays: " + loaded.error());
     }
-    qv_visual::progress::say("sound");
-    game->open_sound(*folder, options, args);
+    game->show_hud(renderer, options);
     return game;
 }
 
 Game::Game(const qv_gpu::Device& device, const qv_visual::Output& output, const qv_sandbox::Options& options,
            qv_sandbox::Files opened, qv_sandbox::Session session)
-    : files(std::move(opened)), race(device, output, files.archives(), options, std::move(session)) {}
+    : files(std::move(opened)),
+      race(device, output, files.archives(), options, std::move(session)),
+      options_(options) {}
 
 Game::~Game() = default;
 
@@ -56,20 +59,26 @@ void Game::tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Butto
     if (audio_) audio_->tick(race.session, cues);
 }
 
-void Game::open_sound(const std::filesystem::path& folder, const qv_sandbox::Options& options,
-                      const sandbox::Args& args) {
+void Game::open_sound(const sandbox::Args& args) {
+    const auto folder = sandbox::game_folder(args);
+    if (!folder) return;
+    qv_visual::progress::say("sound");
     const std::uint64_t opponents = race.session.sim.ai ? race.session.sim.ai->cars.size() : 0;
-    qv_race_sound::Request request = qv_race_sound::race_request(folder, files.archives(), options, opponents,
+    qv_race_sound::Request request = qv_race_sound::race_request(*folder, files.archives(), options_, opponents,
                                                                  race.powerplays ? &*race.powerplays : nullptr);
     request.track = args.music_track.value_or(request.track);
     request.limiter = args.audio_limiter;
     auto opened = qv_race_sound::NativeAudio::open(std::move(request));
-    if (!opened) {
-        fmt::print(stderr, "no sound: {}\n", opened.error());
-        return;
-    }
+    if (!opened) return telemetry::print_error("no sound: " + opened.error());
     audio_ = std::move(*opened);
     for (const std::string& note : audio_->notes()) fmt::print("{}\n", note);
+}
+
+void Game::show_hud(const qv_render::Renderer& renderer, const qv_sandbox::Options& options) {
+    auto hud = qv_visual::HudLayer::create(renderer.device(), renderer.format(), files.resident,
+                                           {options.mode, sandbox::language(qv_system::environment("QV_LANG"))});
+    if (!hud) return telemetry::print_error("no HUD: " + hud.error());
+    race.hud = *std::move(hud);
 }
 
 }  // namespace qv_native

@@ -1,9 +1,13 @@
 #include "qv-native/game_files.hpp"
 
+#include <fmt/format.h>
+#include <fmt/ranges.h>
+
 #include <system_error>
 #include <utility>
 
 #include "qv-base/files.hpp"
+#include "qv-native/telemetry.hpp"
 #include "qv-system/system.hpp"
 
 namespace qv_native::sandbox {
@@ -24,6 +28,18 @@ std::expected<qv_sandbox::Files, std::string> race_files(const Args& args) {
     const auto folder = game_folder(args);
     if (!folder) return std::unexpected(folder.error());
     return qv_sandbox::Files::open(*folder, args.options().level);
+}
+
+void tell_what_is_missing(const qv_sandbox::Files& files, const std::vector<std::string>& left_out) {
+    std::vector<std::string> parts = files.faults();
+    if (!left_out.empty()) parts.push_back(fmt::format("left out: {}", fmt::join(left_out, ", ")));
+    if (!parts.empty())
+        telemetry::print_error(fmt::format("the game's files are incomplete: {}", fmt::join(parts, "; ")));
+}
+
+fs::path movies_folder(const fs::path& game_folder) {
+    constexpr const char* movies = "data/movies";
+    return qv_base::find_ignoring_case(game_folder, movies).value_or(game_folder / movies);
 }
 
 }  // namespace qv_native::sandbox

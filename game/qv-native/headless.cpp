@@ -10,10 +10,13 @@
 #include <optional>
 #include <utility>
 
+#include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-native/gpu_choice.hpp"
+#include "qv-native/menu_pictures.hpp"
+#include "qv-native/output.hpp"
 #include "qv-race-sound/race_sound.hpp"
 #include "qv-sandbox/replay.hpp"
 #include "qv-sandbox/session.hpp"
@@ -48,25 +51,19 @@ std::expected<void, std::string> audio_test(const Args& args, const qv_display::
     return qv_race_sound::self_test(std::move(request), *args.audio_test);
 }
 
-std::expected<void, std::string> write_text(const fs::path& path, const std::string& text) {
-    const auto* bytes = reinterpret_cast<const std::uint8_t*>(text.data());
-    const auto written = qv_base::write_file(path, {bytes, text.size()});
-    if (written) return {};
-    return Failure(fmt::format("{}: {}", qv_base::utf8_from_path(path), written.error().message()));
-}
-
 std::expected<void, std::string> scripted_drive(const Args& args, const qv_display::Pref&) {
     const auto files = race_files(args);
     if (!files) return Failure(files.error());
     const qv_sandbox::Options options = race_options(args);
     auto sim = qv_sandbox::Sim::create(files->archives(), options);
     if (!sim) return Failure(sim.error());
+    tell_what_is_missing(*files);
     const auto controls = script(args);
     if (!controls) return Failure(controls.error());
 
     const std::uint64_t ticks = args.ticks.value_or(usual_ticks);
     const std::string text = qv_sandbox::replay::run(*sim, *controls, ticks, qv_game::LoopKind::Hz60, 60);
-    if (auto written = write_text(*args.replay, text); !written) return written;
+    if (auto written = write_output(*args.replay, qv_base::bytes_of(text)); !written) return written;
     fmt::print("{} ticks written to {}\n", ticks, qv_base::utf8_from_path(*args.replay));
     return {};
 }
@@ -113,7 +110,7 @@ std::expected<void, std::string> camera_trace(const Args& args, const qv_display
         const float mph = session->tick(controls->at(tick)).car.mph;
         text += trace_row(tick, track, mph, session->frame(1));
     }
-    if (auto written = write_text(*args.camtrace, text); !written) return written;
+    if (auto written = write_output(*args.camtrace, qv_base::bytes_of(text)); !written) return written;
     fmt::print("camera trace written to {}\n", qv_base::utf8_from_path(*args.camtrace));
     return {};
 }
@@ -122,41 +119,35 @@ std::expected<void, std::string> camera_trace(const Args& args, const qv_display
 
 std::expected<qv_visual::offscreen::Request, std::string> picture_request(const Args& args,
                                                                           const qv_gpu::Limits& limits) {
-    const PictureSize size = args.size.value_or(PictureSize{});
-    const std::uint32_t largest = limits.texture_2d_side;
-    if (size.width > largest || size.height > largest) {
-        return Failure(
-            fmt::format("--size {}x{}: this GPU draws at most {}x{}", size.width, size.height, largest, largest));
-    }
+    const auto size = picture_size(args, limits);
+    if (!size) return Failure(size.error());
     const std::uint32_t frames = *args.png;
     std::optional<qv_visual::offscreen::PowerplayRequest> powerplay;
-    if (args.powerplay || args.pp_race) {
-        powerplay = {.name = args.powerplay.value_or(""), .start = args.pp_at, .race = args.pp_race};
-        if (args.pp_cam && args.pp_cam->distance > 0)
-            powerplay->camera = {args.pp_cam->yaw, args.pp_cam->distance, args.pp_cam->height};
+    if (args.powerplay || args.pp_race) powerplay = {.name = args.powerplay.value_or(""), .race = args.pp_race};
+    if (args.powerplay) {  // who names one wants to see it
+        constexpr std::uint64_t usual_start = 30;
+        powerplay->start = args.pp_at.value_or(usual_start);
+        const OrbitCamera camera = args.pp_cam.value_or(OrbitCamera{});
+        if (camera.distance > 0) powerplay->camera = {camera.yaw, camera.distance, camera.height};
     }
-    return qv_visual::offscreen::Request{.width = size.width,
-                                         .height = size.height,
+    return qv_visual::offscreen::Request{.width = size->width,
+                                         .height = size->height,
                                          .frames = frames,
                                          .every = args.every.value_or(std::max(frames, 1u)),
                                          .from = args.from.value_or(0),
                                          .view = args.view.value_or(0),
-                                         .powerplay = std::move(powerplay)};
+                                         .powerplay = std::move(powerplay),
+                                         .hud = args.hud};
 }
 
 std::expected<void, std::string> write_shots(const std::vector<qv_visual::offscreen::Shot>& shots,
                                              const fs::path& folder) {
-    std::error_code error;
-    fs::create_directories(folder, error);
-    if (error) return Failure(fmt::format("{}: {}", qv_base::utf8_from_path(folder), error.message()));
+    if (auto created = create_folder(folder); !created) return created;
     for (const auto& shot : shots) {
         const fs::path path = folder / fmt::format("frame_{:04}.png", shot.frame);
-        const std::string name = qv_base::utf8_from_path(path);
-        if (const auto written = qv_base::write_file(path, shot.png); !written) {
-            return Failure(fmt::format("{}: {}", name, written.error().message()));
-        }
-        fmt::print("{}: tick {}, {:.1f} % lit, mean change {:.2f}\n", name, shot.tick, shot.lit * 100,
-                   shot.mean_change);
+        if (auto written = write_output(path, shot.png); !written) return written;
+        fmt::print("{}: tick {}, {:.1f} % lit, mean change {:.2f}\n", qv_base::utf8_from_path(path), shot.tick,
+                   shot.lit * 100, shot.mean_change);
     }
     return {};
 }
@@ -182,6 +173,7 @@ std::expected<void, std::string> offscreen_png(const Args& args, const qv_displa
                stats.models, stats.draws, stats.pipelines, stats.build_errors, stats.meshes_skipped,
                std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
     if (stats.first_error) fmt::print("first error: {}\n", *stats.first_error);
+    tell_what_is_missing(*files, stats.left_out);
     return write_shots(result->shots, args.out.value_or("out/first-lap"));
 }
 
@@ -189,16 +181,10 @@ std::expected<void, std::string> offscreen_png(const Args& args, const qv_displa
 
 std::expected<bool, std::string> headless(const Args& args, const qv_display::Pref& adapter) {
     using Mode = std::function<std::expected<void, std::string>(const Args&, const qv_display::Pref&)>;
-    const auto missing = [](const char* text) -> Mode {
-        return [text](const Args&, const qv_display::Pref&) { return Failure(text); };
-    };
     const std::pair<bool, Mode> modes[] = {
-        {args.audio_test.has_value(), audio_test},
-        {args.replay.has_value(), scripted_drive},
-        {args.camtrace.has_value(), camera_trace},
-        {args.menu_shots.has_value(), missing("--menu-shots: the menus cannot be shown yet")},
-        {args.fe_layer.has_value(), missing("--fe-layer: the menus cannot be shown yet")},
-        {args.png.has_value(), offscreen_png},
+        {args.audio_test.has_value(), audio_test}, {args.replay.has_value(), scripted_drive},
+        {args.camtrace.has_value(), camera_trace}, {args.menu_shots.has_value(), menu_shots},
+        {args.fe_layer.has_value(), scene_shot},   {args.png.has_value(), offscreen_png},
     };
     for (const auto& [is_asked_for, run] : modes) {
         if (!is_asked_for) continue;

@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "qv-math/units.hpp"
+
 namespace qv_native {
 
 std::string input_line(std::span<const qv_engine::Pad> pads, const Controls& controls, float mph, float heading) {
@@ -16,8 +18,7 @@ std::string input_line(std::span<const qv_engine::Pad> pads, const Controls& con
 }
 
 float heading_degrees(const qv_math::Quat& q) {
-    constexpr float degrees_per_radian = 57.29578f;
-    return std::atan2(2 * (q.x * q.z + q.y * q.w), 1 - 2 * (q.x * q.x + q.y * q.y)) * degrees_per_radian;
+    return std::atan2(2 * (q.x * q.z + q.y * q.w), 1 - 2 * (q.x * q.x + q.y * q.y)) * qv_math::degrees_per_radian;
 }
 
 }  // namespace qv_native

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 
 namespace qv_native {
 namespace {
@@ -24,11 +25,16 @@ void InputRouting::key(qv_window::Key key, bool pressed, MenuInput* menu) {
     const auto name = qv_settings::RawKey::keyboard(std::string(qv_window::key_name(key)));
     const qv_settings::RawEvent event{name, keyboard, pressed ? 1.0f : 0.0f};
     if (!menu || !pressed) keys_.push(event);  // what is let go in the menu is held in no race
+    const auto [held, is_new] = down_.try_emplace(key, menu != nullptr);
+    const bool may_repeat = held->second;
+    if (!pressed) down_.erase(held);
     if (!menu) return;
 
     const auto navigation = menu_key(name);
     if (!navigation || !menu->is_capturing()) menu->raw(event);
-    if (pressed && navigation) menu->key(*navigation);
+    if (!pressed || !navigation) return;
+    const bool is_direction = *navigation != qv_settings::Key::Accept && *navigation != qv_settings::Key::Back;
+    if (is_new || (may_repeat && is_direction)) menu->key(*navigation);
 }
 
 void InputRouting::pump(MenuInput* menu) {
@@ -37,12 +43,14 @@ void InputRouting::pump(MenuInput* menu) {
         const auto pumped = router_.pump(*gamepads_);
         // Asked for in races and captures too: what is held when they end is no new press for the menu.
         const auto keys = router_.nav_keys();
+        const bool start_was_down = std::exchange(start_is_down_, router_.drive().value_or(Controls{}).pause);
         if (menu) {
             if (router_.pads() != told_pads_) menu->set_pads(told_pads_ = router_.pads());
             const bool was_capturing = menu->is_capturing();
             for (const auto& event : pumped.native) menu->raw(event);
             if (!was_capturing) {
                 for (const auto key : keys) menu->key(key);
+                if (start_is_down_ && !start_was_down) menu->start();
             }
             router_.end_of_look();  // a race looks once more, when it polls
         }
@@ -60,6 +68,7 @@ void InputRouting::catch_up(MenuInput& menu) {
 
 void InputRouting::race_started() {
     keys_.disconnect(keyboard);
+    for (auto& [key, began_in_menu] : down_) began_in_menu = false;
     keyboard_joined_ = true;
 }
 

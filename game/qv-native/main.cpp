@@ -24,7 +24,7 @@ namespace {
 enum ExitStatus { Fine = 0, Failed = 1, Misused = 2 };
 
 int fail(const std::string& text, ExitStatus status) {
-    std::fprintf(stderr, "%s\n", text.c_str());
+    qv_native::telemetry::print_error(text);
     return status;
 }
 
@@ -33,7 +33,7 @@ void list_archive(const std::string& archive) {
         std::fputs(listing->c_str(), stdout);
         std::fflush(stdout);
     } else {
-        std::fprintf(stderr, "%s\n", listing.error().c_str());
+        qv_native::telemetry::print_error(listing.error());
     }
 }
 
@@ -67,23 +67,17 @@ int main(int argument_count, char** argument_values) {
 
     auto storage = qv_native::config_storage();
     const auto [settings, warnings] = qv_settings::storage::load(storage);
-    for (const auto& warning : warnings) std::fprintf(stderr, "settings: %s\n", warning.c_str());
+    for (const auto& warning : warnings) qv_native::telemetry::print_error("settings: " + warning);
     if (adapter == qv_display::Pref{}) adapter = settings.adapter;
     if (settings.limiter) line->args.audio_limiter = true;
 
-    if (line->args.hud) std::puts("--hud: there is no HUD yet");
     const auto ran = qv_native::sandbox::headless(line->args, adapter);
     if (!ran) return fail(ran.error(), Failed);
     if (*ran) return Fine;
-    if (line->args.menu) return fail("--menu: the menus cannot be shown yet", Failed);
     if (line->archive) list_archive(*line->archive);
 
     const auto loop = qv_window::open_event_loop();
-    if (!loop) {
-        const std::string text = "no window can be opened: " + loop.error().text;
-        qv_native::telemetry::line(text);
-        return fail(text, Failed);
-    }
+    if (!loop) return fail("no window can be opened: " + loop.error().text, Failed);
     qv_native::App app({.args = line->args,
                         .rate = rate.value_or(settings.rate),
                         .adapter = adapter,

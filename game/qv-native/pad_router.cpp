@@ -30,14 +30,31 @@ qv_pad::Pumped PadRouter::pump(qv_gamepad::Gamepads& gamepads) {
     return pumped;
 }
 
-std::optional<qv_settings::PadDrive> PadRouter::drive() const {
+const qv_settings::PadInfo* PadRouter::driving_pad() const {
     const qv_settings::PadInfo* first = nullptr;
     for (const auto& pad : pads_) {
         if (reading(pad) && (!first || pad.id < first->id)) first = &pad;
     }
-    if (!first) return {};
-    const auto [tracker, profile] = *reading(*first);
-    return tracker.drive(first->id, profile);
+    return first;
+}
+
+// Sticks and pedals of gamepads rest a little beside their zero.
+static float without_rest(float value, float dead_zone) {
+    return qv_engine::input::dead_zone({value, 0}, dead_zone).first;
+}
+
+std::optional<qv_settings::PadDrive> PadRouter::drive() const {
+    const qv_settings::PadInfo* pad = driving_pad();
+    if (!pad) return {};
+    const auto [tracker, profile] = *reading(*pad);
+    qv_settings::PadDrive drive = tracker.drive(pad->id, profile);
+    if (pad->known_layout) {  // others may be wheels, which are exact
+        constexpr float stick_rest = 0.12f, pedal_rest = 0.05f;
+        drive.steer = without_rest(drive.steer, stick_rest);
+        drive.throttle = without_rest(drive.throttle, pedal_rest);
+        drive.brake = without_rest(drive.brake, pedal_rest);
+    }
+    return drive;
 }
 
 std::vector<qv_engine::Pad> PadRouter::states() const {

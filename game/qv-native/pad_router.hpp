@@ -23,7 +23,8 @@ public:
     std::vector<qv_settings::RawEvent> levels() const { return native_.levels(); }  // of all controls
 
     qv_pad::Pumped pump(qv_gamepad::Gamepads& gamepads);  // once a frame
-    std::optional<qv_settings::PadDrive> drive() const;   // by the first pad; none without one
+    const qv_settings::PadInfo* driving_pad() const;      // the first one that can drive; null without one
+    std::optional<qv_settings::PadDrive> drive() const;   // by that pad
     void end_of_look() {
         native_.end_of_look();
         standard_.end_of_look();

@@ -113,6 +113,17 @@ void line(std::string_view text) {
     write(log, text);
 }
 
+void print(std::string_view text) {
+    fmt::print("{}\n", text);
+    std::fflush(stdout);
+    line(text);
+}
+
+void print_error(std::string_view text) {
+    fmt::print(stderr, "{}\n", text);
+    line(text);
+}
+
 void frame(double time) {
     std::optional<std::string> report;
     {

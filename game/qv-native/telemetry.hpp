@@ -19,6 +19,10 @@ std::optional<std::filesystem::path> init(std::span<const std::string> arguments
 
 void line(std::string_view text);  // from any thread
 
+// The same for lines that the console shows, too: on standard output or on standard error.
+void print(std::string_view text);
+void print_error(std::string_view text);
+
 void frame(double time);  // s; tells every 30 s how the frames went
 
 // The frames of a span of time.

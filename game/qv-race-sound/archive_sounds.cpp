@@ -7,6 +7,7 @@
 #include "qv-audio/ai_engine.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/text.hpp"
+#include "qv-career/data.hpp"
 #include "qv-sandbox/powerplay.hpp"
 
 namespace qv_race_sound {
@@ -145,21 +146,12 @@ std::optional<std::pair<std::string, archives::Bytes>> murel_file(const ArkSourc
     return std::pair(std::move(path), std::move(*bytes));
 }
 
-// The database has one line for each car.
 std::optional<std::string> audio_file_cased(const ArkSource& resident, std::string_view car) {
     const auto database = text_entry(resident, "vehicles/vehicledatabase.xml");
     if (!database) return std::nullopt;
-    const std::string wanted = fmt::format("id=\"{}\"", qv_base::ascii_lower(car));
-    for (const std::string_view line : qv_base::split(*database, '\n')) {
-        if (!qv_base::ascii_lower(line).contains(wanted)) continue;
-        constexpr std::string_view mark = "AudioFile=\"";
-        const std::size_t start = line.find(mark);
-        if (start == line.npos) return std::nullopt;
-        const std::string_view name = line.substr(start + mark.size());
-        const std::size_t end = name.find('"');
-        return end == name.npos ? std::nullopt : std::optional<std::string>(name.substr(0, end));
-    }
-    return std::nullopt;
+    const auto line = qv_career::data::car_line(*database, car);
+    const auto name = line ? qv_career::data::car_attribute(*line, "AudioFile") : std::nullopt;
+    return name ? std::optional<std::string>(*name) : std::nullopt;
 }
 
 std::string_view car_type(std::string_view car) {

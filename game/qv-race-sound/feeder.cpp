@@ -5,6 +5,8 @@
 
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/text.hpp"
+#include "qv-math/units.hpp"
+#include "qv-vehicle/hull_response.hpp"
 
 namespace qv_race_sound {
 
@@ -12,17 +14,16 @@ using qv_audio::Feed;
 using qv_audio::ImpactKind;
 using qv_audio::Surface;
 using qv_math::V3;
+using qv_physics::ContactEvent;
 using qv_sandbox::ArkSource;
 using qv_sandbox::AudioCue;
 using qv_sandbox::Session;
 using qv_sandbox::Sim;
 using qv_sandbox::TickReport;
-using qv_vehicle::mph_per_mps;
 
 namespace {
 
 constexpr float tick_time = qv_physics::World::dt;
-constexpr float mps_per_mph = 0.44704f;
 
 std::vector<qv_audio::SwooshBox> swoosh_boxes(const ArkSource& resident, std::string_view level) {
     const auto file =
@@ -81,16 +82,29 @@ std::optional<std::string> Feeder::engine_bank() const {
 std::optional<Feed> Feeder::feed(const Session& session, std::span<const AudioCue> cues) {
     if (!session.last_tick()) return std::nullopt;
     Feed feed;
-    feel_impacts(session, feed);
+    touch(session);
     meet_cars(session.sim, feed);
+    feel_impacts(session, feed);
+    rub(session.sim, feed);
     read_car(*session.last_tick(), feed);
     read_wheels(session.sim, feed);
     follow_camera(session, feed);
     read_race(session.sim, feed);
-    feed.event_cues = swooshes_.update(feed.car_position, feed.speed_mph * mps_per_mph);
+    feed.event_cues = swooshes_.update(feed.car_position, feed.speed_mph * qv_math::mps_per_mph);
     for (const AudioCue& cue : cues)
         feed.cues.push_back({qv_audio::feed::name_id(cue.sound), cue.position, {cue.inner_radius, cue.outer_radius}});
     return feed;
+}
+
+// What the player's car touches. Nothing as long as it is led or put somewhere: it does not drive there.
+void Feeder::touch(const Session& session) {
+    const TickReport& report = *session.last_tick();
+    touched_.clear();
+    if (report.respawned || report.rewinding) {
+        past_velocity_.reset();
+    } else {
+        session.sim.level.world.contacts_of(session.sim.car.body(), touched_);
+    }
 }
 
 // Hits show in how the car's speed changes from one tick to the next. So do the springs when it comes down from a jump;
@@ -102,10 +116,7 @@ void Feeder::feel_impacts(const Session& session, Feed& feed) {
 
     const TickReport& report = *session.last_tick();
     const V3 velocity = session.sim.level.world.body(session.sim.car.body()).linear_velocity;
-    if (report.respawned || report.rewinding) {
-        past_velocity_.reset();
-        air_ticks_ = settling_ticks_ = 0;
-    }
+    if (report.respawned || report.rewinding) air_ticks_ = settling_ticks_ = 0;
     const bool comes_down = air_ticks_ > jump && report.car.grounded_wheels > 0;
     if (comes_down) settling_ticks_ = settling;
 
@@ -129,35 +140,57 @@ void Feeder::feel_impacts(const Session& session, Feed& feed) {
     past_velocity_ = velocity;
 }
 
-// A car that has hit the player's counts again once it has been further away.
+// A car that has hit the player's counts again once it has been further away. The world has already stopped the two:
+// how fast they met is told by their velocities in the tick before.
 void Feeder::meet_cars(const Sim& sim, Feed& feed) {
     constexpr float meets = 3, leaves = 6;  // m
     if (!sim.ai) return;
     const qv_physics::Body& player = sim.level.world.body(sim.car.body());
     const V3 left = player.transform.q.rotate({1, 0, 0});
-    touching_.resize(sim.ai->cars.size());
-    for (std::size_t i = 0; i < touching_.size(); ++i) {
-        const qv_physics::Body& body = sim.level.world.body(sim.ai->cars[i].car.body());
+    opponents_.resize(sim.ai->cars.size());
+    for (std::size_t i = 0; i < opponents_.size(); ++i) {
+        const qv_physics::BodyId id = sim.ai->cars[i].car.body();
+        const qv_physics::Body& body = sim.level.world.body(id);
         const V3& velocity = body.linear_velocity;
         const V3 up = body.transform.q.rotate({0, 1, 0});
         constexpr float tilted_below = 0.6f;
         feed.ai_cars.push_back({.position = body.transform.p,
                                 .speed_sum = std::abs(velocity.x) + std::abs(velocity.y) + std::abs(velocity.z),
-                                .mph = length(velocity) * mph_per_mps,
+                                .mph = length(velocity) * qv_math::game_units::mph_per_mps,
                                 .tilted = up.y < tilted_below});
 
-        const V3 way = body.transform.p - player.transform.p;
+        Opponent& opponent = opponents_[i];
+        const V3 way = body.transform.p - player.transform.p, past_velocity = opponent.past_velocity;
         const float distance = length(way);
-        const bool was_touching = touching_[i];
-        touching_[i] = distance < (was_touching ? leaves : meets);
-        if (was_touching || !touching_[i]) continue;
-        const V3 direction = way * (1 / std::max(distance, 0.001f)), approach = player.linear_velocity - velocity;
+        const bool was_near = opponent.is_near;
+        const bool touches = std::ranges::any_of(
+            touched_, [&](const ContactEvent& contact) { return contact.body_a == id || contact.body_b == id; });
+        opponent = {.past_velocity = velocity, .is_near = touches || distance < (was_near ? leaves : meets)};
+        if (was_near || !opponent.is_near || !past_velocity_) continue;
+        const V3 direction = way * (1 / std::max(distance, 0.001f)), approach = *past_velocity_ - past_velocity;
         const float closing = dot(direction, approach);
         if (closing <= 0) continue;
         feed.impacts.push_back({.strength = closing,
                                 .tangential = length(approach - direction * closing),
                                 .side = std::clamp(-dot(direction, left), -1.0f, 1.0f),
                                 .kind = ImpactKind::CarHit});
+    }
+}
+
+// Walls and other cars that the player's car slides along, without a blow that could be felt.
+void Feeder::rub(const Sim& sim, Feed& feed) const {
+    const qv_physics::World& world = sim.level.world;
+    const qv_physics::Body& player = world.body(sim.car.body());
+    const V3 left = player.transform.q.rotate({1, 0, 0});
+    for (const ContactEvent& contact : touched_) {
+        const bool is_first = contact.body_a == sim.car.body();
+        const V3 normal = is_first ? -contact.normal : contact.normal;  // points back at the car
+        if (!qv_vehicle::is_wall(normal)) continue;
+        const qv_physics::Body& other = world.body(is_first ? contact.body_b : contact.body_a);
+        const V3 motion = player.linear_velocity - other.linear_velocity;
+        const float speed = length(motion - normal * dot(motion, normal));
+        if (feed.rub && speed <= feed.rub->speed) continue;
+        feed.rub = {.speed = speed, .side = std::clamp(dot(left, normal), -1.0f, 1.0f)};
     }
 }
 

@@ -37,12 +37,19 @@ public:
     const std::vector<std::string>& state_files() const { return state_files_; }
 
 private:
+    void touch(const qv_sandbox::Session& session);
     void feel_impacts(const qv_sandbox::Session& session, qv_audio::Feed& feed);
     void meet_cars(const qv_sandbox::Sim& sim, qv_audio::Feed& feed);
+    void rub(const qv_sandbox::Sim& sim, qv_audio::Feed& feed) const;
     void read_car(const qv_sandbox::TickReport& report, qv_audio::Feed& feed);
     void read_wheels(const qv_sandbox::Sim& sim, qv_audio::Feed& feed);
     void follow_camera(const qv_sandbox::Session& session, qv_audio::Feed& feed);
     static void read_race(const qv_sandbox::Sim& sim, qv_audio::Feed& feed);
+
+    struct Opponent {
+        qv_math::V3 past_velocity;  // m/s, a tick ago
+        bool is_near = false;       // has met the player's car, and not left it since
+    };
 
     qv_audio::EngineModel engine_;
     qv_audio::Tuning tuning_;
@@ -54,7 +61,8 @@ private:
     std::optional<qv_math::V3> past_velocity_;  // m/s, a tick ago; none after the car was put elsewhere
     std::uint32_t air_ticks_ = 0;               // without a wheel on the ground
     std::uint32_t settling_ticks_ = 0;          // left, in which it only bounces on its springs after a jump
-    std::vector<bool> touching_;                // by opponent: whether the cars still touch
+    std::vector<qv_physics::ContactEvent> touched_;  // by the player's car in the last tick
+    std::vector<Opponent> opponents_;
     std::array<qv_audio::tyre::Rec, 4> tyres_;
     std::optional<qv_math::V3> camera_position_;  // a tick ago
 };

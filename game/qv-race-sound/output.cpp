@@ -51,7 +51,7 @@ public:
         std::ranges::fill(block, 0.0f);
         for (std::size_t i = 0; i < frames; ++i) {
             block[i * channels_] = stereo_[2 * i];
-            if (channels_ > 1) block[i * channels_ + 1] = stereo_[2 * i + 1];
+            block[i * channels_ + 1] = stereo_[2 * i + 1];
         }
 
         const std::uint64_t mix = nanoseconds(Clock::now() - begin);
@@ -123,6 +123,8 @@ std::expected<OutputBackend, std::string> OutputBackend::open(std::unique_ptr<qv
     if (config->sample_format != "f32")
         return std::unexpected(fmt::format("output format {} is not f32", config->sample_format));
     output.config_ = std::move(*config);
+    // For a single speaker the system mixes both sides together.
+    output.config_.channels = std::max<std::uint16_t>(output.config_.channels, 2);
     return output;
 }
 

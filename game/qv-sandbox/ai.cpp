@@ -7,6 +7,7 @@
 
 #include "qv-ai/difficulty.hpp"
 #include "qv-ai/percar.hpp"
+#include "qv-base/byte_cursor.hpp"
 #include "qv-base/text.hpp"
 #include "qv-level/track_logic.hpp"
 #include "qv-sandbox/lane.hpp"
@@ -21,25 +22,10 @@ using qv_level::names::LevelFile;
 
 namespace {
 
-// The AI's tuning texts hold one character per byte.
-std::optional<std::string> tuning_text(const Archives& archives, std::string_view path) {
-    const auto bytes = archives::entry(archives, path);
-    if (!bytes || bytes->empty()) return {};
-    return qv_base::from_latin1({reinterpret_cast<const char*>(bytes->data()), bytes->size()});
-}
-
-std::expected<qv_ai::DifficultySetting, std::string> load_difficulty(const Archives& archives, std::uint64_t index) {
-    constexpr const char* files[] = {"001default", "002hardestppsc", "003hardest", "champ", "elimination"};
-    if (index >= std::size(files)) return std::unexpected("difficulty file out of range");
-    const auto text = tuning_text(archives, fmt::format("gamelogic/difficultymodifiers/{}.params", files[index]));
-    if (!text) return std::unexpected("no difficulty file");
-    return qv_ai::difficulty::load(*text).settings;
-}
-
 // A car that the file does not know takes bends as most cars do.
 qv_ai::CornerSpeeds load_corner_speeds(const Archives& archives, std::string_view car) {
-    const auto text = tuning_text(archives, "qvai/percarinfo.params");
-    const auto table = qv_ai::PerCarTable::parse(text.value_or(""));
+    const auto text = archives::entry(archives, "qvai/percarinfo.params").value_or(archives::Bytes{});
+    const auto table = qv_ai::PerCarTable::parse(qv_base::from_latin1(qv_base::text_of(text)));
     const qv_ai::PerCarInfo* info = table.get(car);
     if (!info) return {};
     return {info->max_mph_radius_20, info->max_mph_radius_40, info->max_mph_radius_60};
@@ -58,7 +44,7 @@ std::optional<qv_ai::DriverScript> script_for(const qv_ai::DifficultySetting& di
 std::expected<Ai, std::string> Ai::create(const Archives& archives, const AiOptions& options, const Grid& grid,
                                           const Model& car, std::uint32_t laps, const Track& track,
                                           qv_physics::World& world) {
-    auto difficulty = load_difficulty(archives, options.difficulty);
+    auto difficulty = qv_ai::difficulty::load_numbered(*archives.resident, options.difficulty);
     if (!difficulty) return std::unexpected(difficulty.error());
     const auto places = start_grid(archives, grid.level, grid.subtrack);
     if (!places) return std::unexpected(places.error());

@@ -1,6 +1,7 @@
 #include "qv-sandbox/chase.hpp"
 
 #include "qv-base/text.hpp"
+#include "qv-career/data.hpp"
 
 namespace qv_sandbox {
 
@@ -74,44 +75,28 @@ namespace chase {
 
 namespace {
 
-// The line of the vehicle database that describes the car.
-std::optional<std::string_view> line_of(std::string_view database, std::string_view car) {
-    const std::string id = "id=\"" + qv_base::ascii_lower(car) + "\"";
-    for (const std::string_view line : qv_base::split(database, '\n')) {
-        if (qv_base::ascii_lower(line).find(id) != std::string::npos) return line;
-    }
-    return std::nullopt;
-}
-
-std::optional<std::string_view> attribute_of(std::string_view line, std::string_view name) {
-    const std::string begin = std::string(name) + "=\"";
-    const auto place = line.find(begin);
-    if (place == line.npos) return std::nullopt;
-    line.remove_prefix(place + begin.size());
-    const auto end = line.find('"');
-    return end == line.npos ? std::nullopt : std::optional(line.substr(0, end));
-}
-
 template <class Params>
-std::expected<Params, std::string> read(const std::expected<std::string, std::string>& text) {
-    if (!text) return std::unexpected(text.error());
-    return Params::from_text(*text);
+std::expected<Params, std::string> read(const std::expected<CameraFile, std::string>& file) {
+    if (!file) return std::unexpected(file.error());
+    auto params = Params::from_text(file->text);
+    if (!params) return std::unexpected(file->path + ": " + params.error());
+    return params;
 }
 
 }  // namespace
 
-std::expected<std::string, std::string> camera_file(const Archives& archives, std::string_view car,
-                                                    std::string_view attribute, std::string_view folder) {
+std::expected<CameraFile, std::string> camera_file(const Archives& archives, std::string_view car,
+                                                   std::string_view attribute, std::string_view folder) {
     const auto database = archives::text(archives, "vehicles/vehicledatabase.xml");
     if (!database) return std::unexpected("no vehicle database");
-    const auto line = line_of(*database, car);
+    const auto line = qv_career::data::car_line(*database, car);
     if (!line) return std::unexpected(std::string(car) + " is not in the vehicle database");
-    const auto name = attribute_of(*line, attribute);
+    const auto name = qv_career::data::car_attribute(*line, attribute);
     if (!name) return std::unexpected("no " + std::string(attribute));
 
-    const std::string path = "vehicles/cameras/" + std::string(folder) + "/" + qv_base::ascii_lower(*name) + ".params";
+    std::string path = "vehicles/cameras/" + std::string(folder) + "/" + qv_base::ascii_lower(*name) + ".params";
     auto text = archives::text(archives, path);
-    if (text) return *std::move(text);
+    if (text) return CameraFile{std::move(path), *std::move(text)};
     const bool chase = folder == "chasecameras";
     return std::unexpected((chase ? "no chase camera file " : "no camera file ") + std::string(*name));
 }

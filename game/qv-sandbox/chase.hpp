@@ -58,10 +58,14 @@ private:
 
 namespace chase {
 
+struct CameraFile {
+    std::string path, text;
+};
+
 // The tuning text of one of a car's cameras. The vehicle database names its file: `attribute` is "BumperCamFile" for
 // one, and `folder` "bumpercameras".
-std::expected<std::string, std::string> camera_file(const Archives& archives, std::string_view car,
-                                                    std::string_view attribute, std::string_view folder);
+std::expected<CameraFile, std::string> camera_file(const Archives& archives, std::string_view car,
+                                                   std::string_view attribute, std::string_view folder);
 
 std::expected<qv_camera::ChaseParams, std::string> chase_params(const Archives& archives, std::string_view car);
 std::expected<qv_camera::BumperParams, std::string> bumper_params(const Archives& archives, std::string_view car);

@@ -99,18 +99,34 @@ std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
 
     auto shared = std::make_unique<File>();
     shared->stream = std::move(file->stream);
+    shared->name = qv_base::utf8_from_path(path.filename());
     shared->size = file->size;
     return FileArk(std::move(*entries), std::move(shared));
 }
 
 std::optional<std::vector<std::uint8_t>> FileArk::read(const ArkEntry& entry) const {
     const auto bytes = stored(entry, entry.stored);
-    return bytes ? qvark::decode(entry, *bytes) : std::nullopt;
+    if (!bytes) return std::nullopt;
+    auto contents = qvark::decode(entry, *bytes);
+    if (!contents) {
+        const std::lock_guard lock(file_->mutex);
+        file_->damaged.insert(entry.hash);
+    }
+    return contents;
 }
 
 std::optional<std::vector<std::uint8_t>> FileArk::head(const ArkEntry& entry, std::uint32_t count) const {
     const auto bytes = stored(entry, qv_assets::ark::head_size(count));
     return bytes ? qv_assets::ark::decode_head(entry, *bytes, count) : std::nullopt;
+}
+
+std::optional<std::string> FileArk::fault() const {
+    if (const std::size_t missing = qvark::count_cut_off(entries_, file_->size); missing > 0)
+        return fmt::format("{} is cut off: {} of its {} files are missing", file_->name, missing, entries_.size());
+    const std::lock_guard lock(file_->mutex);
+    if (file_->damaged.empty()) return std::nullopt;
+    return fmt::format("{} is damaged: {} of its {} files cannot be read", file_->name, file_->damaged.size(),
+                       entries_.size());
 }
 
 // The entry's bytes as they lie in the archive, at most so many.
@@ -161,26 +177,44 @@ std::expected<FileArk, std::string> open_resident(const fs::path& game_folder) {
     return open_in(game_folder, resident_archive);
 }
 
+static std::string level_folder(std::string_view level) {
+    return fmt::format("data/environments/levels/{}/", level);
+}
+
+std::string level_archive(std::string_view level) {
+    return fmt::format("{}{}.ark", level_folder(level), level);
+}
+
 std::expected<Files, std::string> Files::open(const fs::path& game_folder, std::string_view level) {
-    const std::string level_folder = fmt::format("data/environments/levels/{}/", level);
     auto resident = open_resident(game_folder);
     if (!resident) return std::unexpected(resident.error());
-    auto level_archive = open_in(game_folder, fmt::format("{}{}.ark", level_folder, level));
-    if (!level_archive) return std::unexpected(level_archive.error());
-    auto static_sectors = open_in(game_folder, fmt::format("{}sectors/{}.static.ark", level_folder, level));
+    auto own_archive = open_in(game_folder, level_archive(level));
+    if (!own_archive) return std::unexpected(own_archive.error());
+    const std::string sectors = level_folder(level) + "sectors/";
+    auto static_sectors = open_in(game_folder, fmt::format("{}{}.static.ark", sectors, level));
     if (!static_sectors) return std::unexpected(static_sectors.error());
-    auto stream_sectors = open_in(game_folder, fmt::format("{}sectors/{}.stream.ark", level_folder, level));
+    auto stream_sectors = open_in(game_folder, fmt::format("{}{}.stream.ark", sectors, level));
     if (!stream_sectors) return std::unexpected(stream_sectors.error());
     auto powerplays = open_powerplays(game_folder);
     if (!powerplays) return std::unexpected(powerplays.error());
-    return Files{std::move(*resident), std::move(*level_archive), std::move(*static_sectors),
-                 std::move(*stream_sectors), std::move(*powerplays)};
+    return Files{std::move(*resident), std::move(*own_archive), std::move(*static_sectors), std::move(*stream_sectors),
+                 std::move(*powerplays)};
 }
 
 Archives Files::archives() const {
     Archives archives = {&resident, &level, &static_sectors, &stream_sectors};
     for (const FileArk& archive : powerplays) archives.powerplays.push_back(&archive);
     return archives;
+}
+
+std::vector<std::string> Files::faults() const {
+    std::vector<std::string> faults;
+    const auto ask = [&](const FileArk& archive) {
+        if (auto fault = archive.fault()) faults.push_back(std::move(*fault));
+    };
+    for (const FileArk* archive : {&resident, &level, &static_sectors, &stream_sectors}) ask(*archive);
+    for (const FileArk& archive : powerplays) ask(archive);
+    return faults;
 }
 
 std::expected<std::string, std::string> list_archive(const fs::path& path) {

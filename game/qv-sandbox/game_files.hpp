@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -49,11 +50,16 @@ public:
     std::optional<std::vector<std::uint8_t>> read(const ArkEntry& entry) const override;
     std::optional<std::vector<std::uint8_t>> head(const ArkEntry& entry, std::uint32_t count) const override;
 
+    // What is wrong with it, for people: it ends too early, or entries could not be unpacked so far.
+    std::optional<std::string> fault() const;
+
 private:
     struct File {
-        std::mutex mutex;
+        std::mutex mutex;  // for all below
         std::ifstream stream;
+        std::string name;
         std::uint64_t size = 0;
+        std::set<std::uint32_t> damaged;  // hashes of the entries that could not be unpacked
     };
 
     FileArk(std::vector<ArkEntry> entries, std::unique_ptr<File> file)
@@ -67,6 +73,8 @@ private:
 
 std::expected<FileArk, std::string> open_resident(const std::filesystem::path& game_folder);
 
+std::string level_archive(std::string_view level);  // where it lies below the game's folder
+
 // All archives of one race.
 struct Files {
     FileArk resident;
@@ -79,6 +87,9 @@ struct Files {
 
     // Views for the loaders; the files must outlive them.
     Archives archives() const;
+
+    // What is wrong with them, a line for each archive.
+    std::vector<std::string> faults() const;
 };
 
 // An archive's table as text, a line for each entry.

@@ -10,14 +10,13 @@
 namespace qv_sandbox {
 
 using qv_camera::Camera;
-using qv_camera::Library;
 using qv_camera::SequenceDef;
 using qv_camera::Subjects;
 
 namespace {
 
 // Of several versions, the one with the shots that the game was finished with, else the last.
-std::optional<SequenceDef> start_line_sequence(const Library& library) {
+std::optional<SequenceDef> start_line_sequence(const qv_camera::Library& library) {
     const std::vector<std::optional<std::string>> finished = {"FarLookat1", "BumperShot1", "RearShot1", std::nullopt};
     auto variants = library.sequence_variants("startline_p");
     if (variants.empty()) return std::nullopt;
@@ -36,13 +35,13 @@ float end_of_bars(const SequenceDef& sequence) {
 }  // namespace
 
 std::optional<Intro> Intro::create(const Archives& archives) {
-    auto library = std::make_shared<const Library>(intro::library(archives));
+    auto library = std::make_shared<const qv_camera::Library>(intro::library(archives));
     auto sequence = start_line_sequence(*library);
     if (!sequence) return std::nullopt;
     return Intro(std::move(library), *std::move(sequence));
 }
 
-Intro::Intro(std::shared_ptr<const Library> library, SequenceDef sequence)
+Intro::Intro(std::shared_ptr<const qv_camera::Library> library, SequenceDef sequence)
     : library_(library), player_(std::move(library), sequence), end_time_(end_of_bars(sequence)) {}
 
 bool Intro::tick(float dt, const Subjects& subjects, const Camera& driving) {
@@ -82,7 +81,7 @@ std::vector<std::optional<float>> Intro::shot_fovs() const {
 
 namespace intro {
 
-static void add_text(Library& library, std::string_view text) {
+static void add_text(qv_camera::Library& library, std::string_view text) {
     const auto contains = [&](std::string_view part) { return text.find(part) != text.npos; };
     if (text.starts_with("<Root") && contains("<Camera ")) {
         library.add_cameras_xml(text);
@@ -94,7 +93,7 @@ static void add_text(Library& library, std::string_view text) {
     }
 }
 
-void read_all(Library& library, const ArkSource& archive, std::span<const std::uint32_t> only) {
+void read_all(qv_camera::Library& library, const ArkSource& archive, std::span<const std::uint32_t> only) {
     constexpr std::uint32_t largest = 1'000'000;  // bytes
     using qv_assets::ark::Kind;
     for (const auto& entry : archive.entries()) {
@@ -108,11 +107,11 @@ void read_all(Library& library, const ArkSource& archive, std::span<const std::u
     }
 }
 
-Library library(const Archives& archives) {
+qv_camera::Library library(const Archives& archives) {
     // These files of the game are written over what others say of the same cameras.
     constexpr std::uint32_t last_words[] = {0x328DE90A, 0x565B3032, 0x944FBC22, 0x7A05D47A,
                                             0x472E828A, 0x2C9A4CA2, 0x32E5E9EE, 0x73BA6052};
-    Library library;
+    qv_camera::Library library;
     read_all(library, *archives.resident);
     read_all(library, *archives.resident, last_words);
     read_all(library, *archives.level);

@@ -18,36 +18,49 @@ std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archive
     const auto text = archives::text(archives, path + ".params");
     if (!text) return std::unexpected("no car " + std::string(car));
     const auto params = qv_driving::TextParams::parse(*text);
-    if (!params) return std::unexpected("car params");
+    if (!params) return std::unexpected("car params: " + path + ".params cannot be read");
     const auto wheels = archives::entry(archives, path + ".rdata");
     auto spec = qv_driving::CarSpec::from_params(*params, wheels.value_or(archives::Bytes{}));
-    if (!spec.can_drive()) return std::unexpected("car params: " + std::string(car) + " has no mass or inertia");
+    if (!spec.can_drive()) return std::unexpected("car params: " + path + ".params: " + spec.fault());
     return spec;
 }
 
 std::expected<qv_driving::Level, std::string> load_level(const Archives& archives, std::string_view level,
                                                          char32_t subtrack,
                                                          const std::optional<qv_math::Aabb>& region) {
-    const auto read = [&](LevelFile::Kind kind) {
-        return archives::entry(archives, LevelFile{kind, subtrack}.path(level));
+    struct File {
+        std::string path;
+        archives::Bytes bytes;
+        bool is_mesh;
+
+        void add_to(qv_driving::LevelFiles& files) const { (is_mesh ? files.meshes : files.props).push_back(bytes); }
     };
-    const auto ground = read(LevelFile::Collision), obstacles = read(LevelFile::TrackCollision);
-    const auto bodies = read(LevelFile::RigidBodies);
+    std::vector<File> found;
+    for (const auto kind : {LevelFile::Collision, LevelFile::TrackCollision, LevelFile::RigidBodies}) {
+        std::string path = LevelFile{kind, subtrack}.path(level);
+        if (auto bytes = archives::entry(archives, path))
+            found.push_back({std::move(path), std::move(*bytes), kind != LevelFile::RigidBodies});
+    }
     qv_driving::LevelFiles files;
-    if (ground) files.meshes.push_back(*ground);
-    if (obstacles) files.meshes.push_back(*obstacles);
-    if (bodies) files.props.push_back(*bodies);
+    for (const File& file : found) file.add_to(files);
     auto built = qv_driving::level::build(files, region);
-    if (!built) return std::unexpected("collision: " + built.error());
-    return built;
+    if (built) return built;
+    for (const File& file : found) {  // which of them was it?
+        qv_driving::LevelFiles alone;
+        file.add_to(alone);
+        if (const auto part = qv_driving::level::build(alone, region); !part)
+            return std::unexpected("collision: " + file.path + ": " + part.error());
+    }
+    return std::unexpected("collision: " + built.error());
 }
 
 std::expected<std::vector<StartPlace>, std::string> start_grid(const Archives& archives, std::string_view level,
                                                                char32_t subtrack) {
-    const auto file = archives::entry(archives, LevelFile{LevelFile::Entities, subtrack}.path(level));
+    const std::string path = LevelFile{LevelFile::Entities, subtrack}.path(level);
+    const auto file = archives::entry(archives, path);
     if (!file || file->empty()) return std::unexpected("no entities file");
     const auto places = qv_level::entities::Entities::parse(*file);
-    if (!places) return std::unexpected("entities: " + qv_level::read::debug(places.error()));
+    if (!places) return std::unexpected("entities: " + path + ": " + qv_level::read::debug(places.error()));
 
     std::vector<StartPlace> grid;
     for (const qv_level::entities::Entity* place : places->start_grid()) {

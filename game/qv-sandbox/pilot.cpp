@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "qv-driving/orientation.hpp"
+#include "qv-math/units.hpp"
 
 namespace qv_sandbox {
 
@@ -11,8 +12,7 @@ using qv_math::V3;
 
 namespace {
 
-constexpr float dt = 1.0f / 30;                         // s between two steps
-constexpr float mph_per_metre_per_second = 2.2369363f;  // as the race counts, which is not quite as the drivers do
+constexpr float dt = 1.0f / 30;  // s between two steps
 constexpr float top_mph = 100;
 
 }  // namespace
@@ -30,7 +30,7 @@ CarControls Pilot::think(AiShared& shared, const CarMotion& car, const std::opti
         lane, {.dt = dt, .position = car.origin, .velocity = car.velocity, .forward = car.forward, .skill = skill_},
         shared.random, difficulty.replan_delay_skill_0, difficulty.replan_delay_skill_1);
 
-    const float mph = length(car.velocity) * mph_per_metre_per_second;
+    const float mph = length(car.velocity) * qv_math::mph_per_mps;
     const qv_ai::FollowCar follow_car = {.start_distance = shared.start_distance,
                                          .footprint = car.footprint,
                                          .position = car.origin,

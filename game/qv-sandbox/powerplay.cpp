@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>
 #include <utility>
 
@@ -86,13 +85,17 @@ V3 PowerplayLayer::focus() const {
 }
 
 void PowerplayLayer::trigger() {
-    if (std::exchange(triggered_, true)) return;
+    if (triggered_) return;
+    std::vector<std::size_t> triggers;
+    for (std::size_t trigger = 0; trigger < library().triggers.size(); ++trigger) {
+        if (library().definition_of[trigger] == current_) triggers.push_back(trigger);
+    }
+    qv_powerplay::Decider& decider = powerplays_.decider;
+    if (!std::ranges::all_of(triggers, [&](std::size_t trigger) { return decider.available(trigger); })) return;
+    triggered_ = true;
     const auto instance = powerplays_.runner.start(current_);
     // Its triggers must know, or the next car would let it play once more at the same time.
-    for (std::size_t trigger = 0; trigger < library().triggers.size(); ++trigger) {
-        if (library().definition_of[trigger] == current_)
-            powerplays_.decider.started({0, trigger, current_}, *instance);
-    }
+    for (const std::size_t trigger : triggers) decider.started({0, trigger, current_}, *instance);
 }
 
 std::expected<void, std::string> PowerplayLayer::enable_race(const Archives& archives, std::size_t difficulty,
@@ -107,15 +110,12 @@ std::expected<void, std::string> PowerplayLayer::enable_race(const Archives& arc
 }
 
 void PowerplayLayer::tick(Sim& sim) {
-    take_road(sim);
     if (drivers_) {
-        const std::vector<Racer> racers = drivers_->prepare(sim, powerplays_);
-        if (racers.empty()) return;
-        step(sim, racers);
-        drivers_->finish(sim, powerplays_, output_);
+        take(drivers_->tick(sim, powerplays_));
         if (!output_.started.empty()) current_ = output_.started.back().definition;
         return;
     }
+    pp_race::take_road(sim, powerplays_.decider);
     std::vector<Racer> racers = pp_race::racers(sim);
     racers[0].bar = 100;
     racers[0].wants_small = racers[0].wants_big = true;
@@ -127,28 +127,19 @@ void PowerplayLayer::tick_alone(Sim& sim) {
     step(sim, racer ? std::vector{*racer} : std::vector<Racer>());
 }
 
-// The road by which arrivals are foreseen, and how far the race has come.
-void PowerplayLayer::take_road(const Sim& sim) {
-    qv_powerplay::Decider& decider = powerplays_.decider;
-    if (!decider.lane && sim.ai) decider.lane = std::make_shared<const qv_ai::Lane>(sim.ai->shared.lane);
-    if (!sim.race || sim.race->laps == Options::no_lap_limit) return;
-    decider.rules.lap = sim.race->laps_done;
-    decider.rules.laps = sim.race->laps;
+void PowerplayLayer::step(Sim& sim, const std::vector<Racer>& racers) {
+    take(powerplays_.step(sim.level.world, racers, pp_race::bodies(sim)));
+    pp_race::release_rest(sim, output_);
 }
 
-void PowerplayLayer::step(Sim& sim, const std::vector<Racer>& racers) {
-    qv_physics::World& world = sim.level.world;
-    output_ = powerplays_.step(world, racers, pp_race::bodies(sim));
+void PowerplayLayer::take(qv_powerplay::Output output) {
+    output_ = std::move(output);
     cues.clear();
     if (qv_system::environment("QV_PP_LOG")) log_starts();
     for (const qv_powerplay::Event& event : output_.events) {
         if (const auto cue = powerplay::audio_cue(library(), event)) cues.push_back(*cue);
     }
-    for (const qv_powerplay::Piece& piece : output_.pieces) {
-        // It moves now: nothing of it may still stand there.
-        if (moved_.insert(piece.effect->model_path).second && sim.rest)
-            sim.rest->release(world, piece.effect->model_path);
-    }
+    for (const qv_powerplay::Piece& piece : output_.pieces) moved_.insert(piece.effect->model_path);
 }
 
 void PowerplayLayer::log_starts() const {
@@ -177,16 +168,11 @@ std::optional<Racer> PowerplayLayer::driven_racer(std::uint64_t tick) const {
 }
 
 qv_camera::Camera PowerplayLayer::camera(qv_camera::Camera view, float yaw, float distance, float height) const {
-    constexpr float radians_per_degree = 0.017453292f;
     constexpr V3 above = {0, 8, 0};  // m
     const V3 target = place_in(qv_system::environment("QV_PP_AT")).value_or(focus() + above);
-    const float angle = yaw * radians_per_degree;
-    const V3 eye = target + V3{distance * qv_math::sine(angle), height, distance * qv_math::cosine(angle)};
-    const V3 forward = qv_math::direction_or(target - eye, {0, 0, 1});
-    const float level = std::max(std::hypot(forward.x, forward.z), 1e-6f);
-    const V3 right = {forward.z / level, 0, -forward.x / level};
-    view.position = eye;
-    view.basis = {right, cross(forward, right), forward};
+    const qv_camera::Pose eye = qv_camera::from_aside({target, {}}, yaw, distance, height);
+    view.position = eye.position;
+    view.basis = eye.basis;
     view.fov_16_to_9 = 0.9f;
     view.near_clip = 0.5f;
     return view;

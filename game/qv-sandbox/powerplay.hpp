@@ -39,7 +39,7 @@ public:
     // The names to choose from.
     static std::expected<std::vector<std::string>, std::string> names(const Archives& archives, const Options& options);
 
-    // Starts the power play that it follows, at the first call only.
+    // Starts the power play that it follows, at the first call only and unless somebody has set it off before.
     void trigger();
 
     // One tick, with the cars where they are. The player sets off whatever would hit somebody; with `enable_race` he
@@ -59,6 +59,7 @@ public:
     const qv_powerplay::Powerplays& powerplays() const { return powerplays_; }
     const qv_powerplay::Library& library() const { return powerplays_.library(); }
     std::size_t current() const { return current_; }  // the power play that it follows, in the library
+    bool is_driven() const { return drive_.has_value(); }  // QV_PP_DRIVE: then nothing else should start it
     qv_math::V3 focus() const;                        // where that one is
     const std::optional<PowerplayDrivers>& drivers() const { return drivers_; }  // after enable_race
 
@@ -71,8 +72,8 @@ public:
 private:
     PowerplayLayer(std::shared_ptr<const qv_powerplay::Library> library, std::size_t current);
 
-    void take_road(const Sim& sim);
     void step(Sim& sim, const std::vector<Racer>& racers);
+    void take(qv_powerplay::Output output);
     void log_starts() const;
     std::optional<Racer> driven_racer(std::uint64_t tick) const;
 

@@ -8,6 +8,7 @@
 #include "qv-ai/difficulty.hpp"
 #include "qv-ai/numbers.hpp"
 #include "qv-base/text.hpp"
+#include "qv-math/units.hpp"
 
 namespace qv_sandbox {
 
@@ -17,12 +18,6 @@ using qv_powerplay::Output;
 using qv_powerplay::Powerplays;
 
 namespace {
-
-constexpr float degrees_per_radian = 57.29578f;
-constexpr float mph_per_metre_per_second = 2.2369363f;
-
-constexpr std::array<std::string_view, 5> difficulty_names = {"001default", "002hardestppsc", "003hardest", "champ",
-                                                              "elimination"};
 
 const qv_driving::Car& car_of(const Sim& sim, std::size_t driver) {
     return driver == 0 ? sim.car : sim.ai->cars[driver - 1].car;
@@ -41,7 +36,7 @@ float drift_angle(const qv_physics::Body& body) {
     constexpr float slowest = 1;  // m/s
     if (length(way) <= slowest) return 0;
     const float cosine = dot(way, flat_nose(body)) / length(way);
-    return cosine <= 0 ? 0 : static_cast<float>(std::acos(std::min<double>(cosine, 1))) * degrees_per_radian;
+    return cosine <= 0 ? 0 : static_cast<float>(std::acos(std::min<double>(cosine, 1))) * qv_math::degrees_per_radian;
 }
 
 // How far away the nearest car is in whose slipstream this one drives.
@@ -49,7 +44,7 @@ std::optional<float> draft_distance(const qv_physics::Body& body, const std::vec
                                     const qv_powerplay::Scoring& scoring) {
     const Racer& own = racers[driver];
     const V3 nose = flat_nose(body);
-    const float cone = qv_math::cosine(scoring.draft.half_cone / degrees_per_radian);
+    const float cone = qv_math::cosine(scoring.draft.half_cone * qv_math::radians_per_degree);
     std::optional<float> nearest;
     for (const Racer& other : racers) {
         if (other.key == own.key || !(other.progress > own.progress)) continue;
@@ -109,18 +104,13 @@ pp_race::Texts pp_race::setup_texts(const ArkSource& archive, const qv_powerplay
 std::expected<PowerplayRules, std::string> PowerplayRules::load(const ArkSource& resident,
                                                                 const qv_powerplay::Library& library,
                                                                 std::size_t difficulty) {
-    if (difficulty >= difficulty_names.size()) return std::unexpected("difficulty file out of range");
-    const auto file = archives::entry(
-        resident, "gamelogic/difficultymodifiers/" + std::string(difficulty_names[difficulty]) + ".params");
-    if (!file || file->empty()) return std::unexpected("no difficulty file");
-    const auto settings =
-        qv_ai::difficulty::load(qv_base::from_latin1({reinterpret_cast<const char*>(file->data()), file->size()}))
-            .settings;
+    const auto settings = qv_ai::difficulty::load_numbered(resident, difficulty);
+    if (!settings) return std::unexpected(settings.error());
     const auto [chances, scoring] = pp_race::setup_texts(resident, library);
     using qv_powerplay::Chances, qv_powerplay::Scoring;
-    return PowerplayRules{.ai = {settings, chances ? Chances::parse(*chances) : Chances{}},
+    return PowerplayRules{.ai = {*settings, chances ? Chances::parse(*chances) : Chances{}},
                           .scoring = scoring ? Scoring::from_params(*scoring) : Scoring{},
-                          .difficulty = settings};
+                          .difficulty = *settings};
 }
 
 // ---- Cars
@@ -154,7 +144,41 @@ std::vector<qv_physics::BodyId> pp_race::bodies(const Sim& sim) {
     return bodies;
 }
 
-// ---- A tick
+void pp_race::take_road(const Sim& sim, qv_powerplay::Decider& decider) {
+    if (!decider.lane && sim.ai) decider.lane = std::make_shared<const qv_ai::Lane>(sim.ai->shared.lane);
+    if (!sim.race || sim.race->laps == Options::no_lap_limit) return;
+    decider.rules.lap = sim.race->laps_done;
+    decider.rules.laps = sim.race->laps;
+}
+
+void pp_race::release_rest(Sim& sim, const Output& output) {
+    if (!sim.rest) return;
+    for (const qv_powerplay::Piece& piece : output.pieces) sim.rest->release(sim.level.world, piece.effect->model_path);
+}
+
+// ---- A race
+
+std::expected<PpRace, std::string> PpRace::create(const Archives& archives, const Options& options,
+                                                  std::size_t difficulty, const Sim& sim) {
+    if (!sim.ai) return std::unexpected("the sim has no AI");
+    auto library = qv_powerplay::Library::build(archives::level_archives(archives, options.level), options.subtrack);
+    if (!library) return std::unexpected(library.error());
+    auto rules = PowerplayRules::load(*archives.resident, **library, difficulty);
+    if (!rules) return std::unexpected(rules.error());
+    PpRace race{Powerplays(std::move(*library)),
+                PowerplayDrivers(rules->scoring, rules->difficulty, sim.ai->cars.size() + 1)};
+    race.powerplays.decider.ai = std::move(rules->ai);
+    return race;
+}
+
+Output PowerplayDrivers::tick(Sim& sim, Powerplays& powerplays) {
+    pp_race::take_road(sim, powerplays.decider);
+    const std::vector<Racer> racers = prepare(sim, powerplays);
+    if (racers.empty()) return {};
+    Output output = powerplays.step(sim.level.world, racers, pp_race::bodies(sim));
+    finish(sim, powerplays, output);
+    return output;
+}
 
 std::vector<Racer> PowerplayDrivers::prepare(const Sim& sim, Powerplays& powerplays) {
     if (!sim.ai || !sim.track || !sim.race) return {};
@@ -177,7 +201,7 @@ void PowerplayDrivers::fill(const Sim& sim, std::vector<Racer>& racers, std::siz
     const qv_powerplay::BarInput input = {
         .draft = draft_distance(body, racers, driver, scoring_),
         .dt = qv_physics::World::dt,
-        .speed = racer.speed * mph_per_metre_per_second,
+        .speed = racer.speed * qv_math::mph_per_mps,
         .drift_angle = drift_angle(body),
         .moved = driver < previous_.size() ? length(racer.position - previous_[driver]) : 0,
         .airborne = car.sim().suspension.grounded == 0};
@@ -203,6 +227,7 @@ void PowerplayDrivers::finish(Sim& sim, Powerplays& powerplays, const Output& ou
                           .owner = powerplays.decider.owner_of(started.definition).value_or(0),
                           .definition = started.definition});
     }
+    pp_race::release_rest(sim, output);
 }
 
 void PowerplayDrivers::pay(std::uint64_t driver, float cost) {

@@ -28,15 +28,17 @@ struct PowerplayRules {
                                                            std::size_t difficulty);
 };
 
-// The drivers of such a race with their bars, the player's first. Each tick: prepare, the power plays' own step with
-// what it returns, finish.
+// The drivers of such a race with their bars, the player's first.
 class PowerplayDrivers {
 public:
     PowerplayDrivers(const qv_powerplay::Scoring& scoring, const qv_ai::DifficultySetting& difficulty,
                      std::size_t count)
         : bars_(count), scoring_(scoring), difficulty_(difficulty) {}
 
-    // Fills the bars. Nothing while there are no cars to race with.
+    // After each tick of the race: fills the bars, has the power plays step, and takes from the bars what that cost.
+    qv_powerplay::Output tick(Sim& sim, qv_powerplay::Powerplays& powerplays);
+
+    // The parts of `tick` before and after the power plays' own step. There are no racers without cars to race with.
     std::vector<Racer> prepare(const Sim& sim, qv_powerplay::Powerplays& powerplays);
     void finish(Sim& sim, qv_powerplay::Powerplays& powerplays, const qv_powerplay::Output& output);
 
@@ -62,7 +64,26 @@ private:
     qv_ai::DifficultySetting difficulty_;
 };
 
+// A whole race for power bars: the level's power plays and the drivers who set them off. It needs a simulation with
+// computer drivers, and always the same one.
+struct PpRace {
+    qv_powerplay::Powerplays powerplays;
+    PowerplayDrivers drivers;
+
+    // `difficulty` is that of PowerplayRules. The error is for people.
+    static std::expected<PpRace, std::string> create(const Archives& archives, const Options& options,
+                                                     std::size_t difficulty, const Sim& sim);
+
+    qv_powerplay::Output tick(Sim& sim) { return drivers.tick(sim, powerplays); }  // after each tick of the race
+};
+
 namespace pp_race {
+
+// The road by which power plays foresee who arrives where, and how far the race has come.
+void take_road(const Sim& sim, qv_powerplay::Decider& decider);
+
+// What moves now no longer stands there: its remains leave the race's world.
+void release_rest(Sim& sim, const qv_powerplay::Output& output);
 
 // All cars of a race as the power plays see them, with empty bars and no wishes. Without a track they have no progress.
 std::vector<Racer> racers(const Sim& sim);

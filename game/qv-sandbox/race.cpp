@@ -27,8 +27,6 @@ float wrapped(float distance, float length) {
     return rest < length ? rest : 0;  // the sum may round up to the length
 }
 
-float length_of(const V3& way) { return length(way); }
-
 V3 direction_between(const V3& from, const V3& to, const V3& fallback) {
     const V3 way = to - from;
     return length(way) > shortest_step ? direction_or(way, fallback) : fallback;
@@ -82,9 +80,18 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
         const V3 next = roads.nodes[next_node(i)].position;
         point_of_node[i] = points_.size();
         node_of_point.push_back(i);
-        points_.push_back({position, direction_between(position, next, node.forward()), distance, length_of(next - position) / 2});
+        const V3 direction = direction_between(position, next, node.forward());
+        const std::size_t self = points_.size();
+        points_.push_back({position, direction, distance, direction, self, self});
     }
     if (points_.empty()) return;
+    for (std::size_t i = 0; i < points_.size(); ++i) {
+        const std::size_t next = point_of_node[next_node(node_of_point[i])];
+        if (next == nowhere) continue;
+        points_[i].next = next;
+        points_[next].previous = i;
+        points_[next].passing = direction_or(points_[i].direction + points_[next].direction, points_[next].direction);
+    }
 
     // Along the lap, as far as the distances grow.
     std::size_t point =
@@ -106,6 +113,22 @@ std::optional<Track::Place> Track::at(float distance) const {
     const float share = whole > 0 ? std::clamp(along / whole, 0.0f, 1.0f) : 0;
     return Place{from.position + share * (to.position - from.position),
                  direction_between(from.position, to.position, from.direction)};
+}
+
+float Track::beyond(std::size_t point, const V3& position) const {
+    const TrackPoint& nearest = points_[point];
+    const bool is_behind = dot(position - nearest.position, nearest.passing) < 0;
+    const TrackPoint& from = is_behind ? points_[nearest.previous] : nearest;
+    const TrackPoint& to = is_behind ? nearest : points_[nearest.next];
+    // Along the road between the two, from the planes that cut it at each of them.
+    const auto way_from = [&](const TrackPoint& end) {
+        constexpr float flattest = 0.1f;
+        return dot(position - end.position, end.passing) / std::max(dot(from.direction, end.passing), flattest);
+    };
+    const float done = way_from(from), left = -way_from(to);
+    const float share = done + left > 0 ? std::clamp(done / (done + left), 0.0f, 1.0f) : 0.0f;
+    const float way = std::max(std::remainder(to.distance - from.distance, length_), 0.0f);
+    return is_behind ? (share - 1) * way : share * way;
 }
 
 Track::LineSide Track::line_side(const V3& position) const {
@@ -154,7 +177,7 @@ void Race::find_nearest(const Track& track, const V3& position) {
         }
         if (!best) return false;
         put_at(track, points[*best].distance);
-        beyond = std::clamp(dot(position - points[*best].position, points[*best].direction), -points[*best].reach, points[*best].reach);
+        beyond = track.beyond(*best, position);
         if (best_squared <= on_track * on_track) nearest = *best;
         return true;
     };

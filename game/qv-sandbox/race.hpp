@@ -22,7 +22,8 @@ struct TrackPoint {
     V3 position;
     V3 direction;        // unit, along the road
     float distance = 0;  // m, along the lap: 0 to less than its length
-    float reach = 0;     // m, half of the way to the next point
+    V3 passing;          // unit, the mean direction of the road before and behind the point
+    std::size_t previous = 0, next = 0;  // of Track::points; itself where the road ends
 };
 
 // A level's road as a race needs it: one closed lap that begins at the start line.
@@ -40,6 +41,10 @@ public:
     };
     // Any distance will do: it wraps around the lap. Nothing when the track has no road.
     std::optional<Place> at(float distance) const;
+
+    // How far it is along the road from a point to a position near it, in m; negative behind the point. It grows evenly
+    // from point to point on every lane: who is ahead stays ahead, also in a bend.
+    float beyond(std::size_t point, const V3& position) const;
 
     struct LineSide {
         float distance;    // m in front of the start line; negative behind it

@@ -20,7 +20,7 @@ public:
     void update(std::uint32_t ticks) override {
         for (; ticks > 0 && !is_done(); --ticks) {
             const CarControls controls = script_.at(sim_.ticks());
-            const TickReport report = sim_.tick_with(controls, buttons());
+            const TickReport report = sim_.tick_with(controls, held_at(buttons_, sim_.ticks()));
             text_ += row(sim_.ticks(), report, controls);
             if (tells_race_) add_race(report);
         }
@@ -29,14 +29,6 @@ public:
     std::string take_text() { return std::move(text_); }
 
 private:
-    Buttons buttons() const {
-        Buttons held;
-        for (const ButtonEvent& event : buttons_) {
-            if (event.tick <= sim_.ticks()) held = event.buttons;
-        }
-        return held;
-    }
-
     void add_race(const TickReport& report) {
         const Race race = sim_.race.value_or(Race{});
         text_.pop_back();
@@ -60,6 +52,14 @@ std::string drive(Host host, qv_game::LoopKind pacing, float frame_rate) {
 }
 
 }  // namespace
+
+Buttons held_at(std::span<const ButtonEvent> buttons, std::uint64_t tick) {
+    Buttons held;
+    for (const ButtonEvent& event : buttons) {
+        if (event.tick <= tick) held = event.buttons;
+    }
+    return held;
+}
 
 std::string run(Sim& sim, const Script& script, std::uint64_t ticks, qv_game::LoopKind pacing, float frame_rate) {
     return drive(Host(sim, script, {}, ticks, false), pacing, frame_rate);

@@ -17,10 +17,13 @@ struct ButtonEvent {
     Buttons buttons;
 };
 
+// What he holds at a tick, of events in the order of their ticks.
+Buttons held_at(std::span<const ButtonEvent> buttons, std::uint64_t tick);
+
 // Both drive until the race has run `ticks` ticks, in frames of a display of so many Hz.
 std::string run(Sim& sim, const Script& script, std::uint64_t ticks, qv_game::LoopKind pacing, float frame_rate);
 
-// The same with buttons, in the order of their ticks, and with what the race's rules say of the player.
+// The same with buttons, and with what the race's rules say of the player.
 std::string run_race(Sim& sim, const Script& script, std::span<const ButtonEvent> buttons, std::uint64_t ticks,
                      qv_game::LoopKind pacing, float frame_rate);
 

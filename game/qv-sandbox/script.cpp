@@ -1,5 +1,6 @@
 #include "qv-sandbox/script.hpp"
 
+#include <algorithm>
 #include <cmath>
 #include <optional>
 
@@ -11,7 +12,8 @@ namespace qv_sandbox {
 namespace {
 
 std::optional<float> number(std::string_view text) {
-    return qv_base::parse_f32(qv_base::trim(text));
+    const auto number = qv_base::parse_f32(qv_base::trim(text));
+    return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
 std::optional<CarControls> parse_controls(std::string_view text) {
@@ -19,7 +21,9 @@ std::optional<CarControls> parse_controls(std::string_view text) {
     if (parts.size() != 3) return {};
     const auto steer = number(parts[0]), throttle = number(parts[1]), brake = number(parts[2]);
     if (!steer || !throttle || !brake) return {};
-    return CarControls{.steer = *steer, .throttle = *throttle, .brake = *brake};
+    return CarControls{.steer = std::clamp(*steer, -1.0f, 1.0f),
+                       .throttle = std::clamp(*throttle, 0.0f, 1.0f),
+                       .brake = std::clamp(*brake, 0.0f, 1.0f)};
 }
 
 }  // namespace

@@ -100,7 +100,7 @@ FrameView Session::frame(float alpha) const {
     CarPlacement placement{.box_center = {0, half_extents.y + ground_clearance, 0},
                            .box_half_extents = half_extents,
                            .trucks = sim.truck_poses(),
-                           .post_weights = session::post_weights(sim.race),
+                           .post_weights = session::post_weights(sim),
                            .time = (static_cast<double>(sim.ticks()) + double{alpha}) * double{tick_time}};
     for (std::size_t i = 0; i < poses_.size(); ++i) {
         const qv_driving::Car& car = i == 0 ? sim.car : sim.ai->cars[i - 1].car;
@@ -110,9 +110,9 @@ FrameView Session::frame(float alpha) const {
     return {intro_ ? intro_->at(alpha) : chase_.at(alpha), std::move(placement)};
 }
 
-std::vector<PostWeight> session::post_weights(const std::optional<Race>& race) {
-    const auto weight = [&](Race::Phase phase) { return race && race->phase == phase ? 1.0f : 0.0f; };
-    return {{"Start Grid", weight(Race::Phase::Waiting)}, {"Race Finished", weight(Race::Phase::Finished)}};
+std::vector<PostWeight> session::post_weights(const Sim& sim) {
+    const bool waits = sim.race && sim.race->phase == Race::Phase::Waiting;
+    return {{"Start Grid", waits ? 1.0f : 0.0f}, {"Race Finished", sim.outcome() ? 1.0f : 0.0f}};
 }
 
 }  // namespace qv_sandbox

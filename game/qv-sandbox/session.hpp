@@ -69,7 +69,7 @@ private:
 
 namespace session {
 
-std::vector<PostWeight> post_weights(const std::optional<Race>& race);
+std::vector<PostWeight> post_weights(const Sim& sim);
 
 }  // namespace session
 

@@ -5,6 +5,7 @@
 
 #include "qv-base/numbers.hpp"
 #include "qv-driving/orientation.hpp"
+#include "qv-level/names.hpp"
 #include "qv-sandbox/rest.hpp"
 #include "qv-system/system.hpp"
 
@@ -23,6 +24,15 @@ StartPlace moved_ahead(StartPlace place) {
     return place;
 }
 
+// Whether there is anything at all that cars could start on.
+bool has_ground(const qv_physics::World& world, const std::vector<StartPlace>& grid) {
+    constexpr V3 above{0, 4, 0}, below{0, -12, 0};  // m
+    return std::ranges::any_of(grid, [&](const StartPlace& place) {
+        return world.cast_ray(place.position + above, place.position + below, qv_physics::layer::ground_probe)
+            .has_value();
+    });
+}
+
 }  // namespace
 
 std::expected<Sim, std::string> Sim::create(const Archives& archives, const Options& options) {
@@ -37,12 +47,17 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     if (options.region) region = qv_math::Aabb{place->position, place->position}.widened(*options.region);
     auto level = load_level(archives, options.level, options.subtrack, region);
     if (!level) return std::unexpected(level.error());
+    if (!has_ground(level->world, *grid)) {
+        using qv_level::names::LevelFile;
+        return std::unexpected(
+            "the level has no ground: " + LevelFile{LevelFile::Collision, options.subtrack}.path(options.level) +
+            " is missing or damaged");
+    }
 
     Sim sim(std::move(*level), std::move(*spec), moved_ahead(*place));
     if (options.rest) {
-        auto remains = rest::bind(sim.level.world, archives, options, *options.rest);
-        if (!remains) return std::unexpected(remains.error());
-        sim.rest = std::move(*remains);
+        if (const auto attached = sim.attach_rest(archives, options, *options.rest); !attached)
+            return std::unexpected(attached.error());
     }
     std::optional<AiOptions> opponents = options.ai;
     if (opponents) opponents->count = std::min<std::uint64_t>(opponents->count, grid->size() - 1);
@@ -52,7 +67,8 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     if (!track) return std::unexpected(track.error());
     sim.track = std::move(*track);
     sim.rules = EventRules::load(archives, options, opponents);
-    const std::uint32_t laps = !sim.rules || sim.rules->ends_by_laps() ? options.laps : Options::no_lap_limit;
+    const bool ends_by_laps = !sim.rules || sim.rules->ends_by_laps();
+    const std::uint32_t laps = ends_by_laps ? std::max(options.laps, 1u) : Options::no_lap_limit;
     sim.race =
         Race{.laps = laps, .flying = options.flying_start, .wait = options.flying_start ? Race::flying_start_ticks : 0};
     if (opponents) {
@@ -102,6 +118,11 @@ float Sim::player_score() const {
     return race && track ? race->score(*track) : 0;
 }
 
+std::expected<void, std::string> Sim::attach_rest(const Archives& archives, const Options& options,
+                                                  const RestFilter& filter) {
+    return rest::bind(rest, level.world, archives, options, filter);
+}
+
 void Sim::take_out(std::uint32_t racer) {
     (racer == 0 ? player_out_ : ai->cars[racer - 1].eliminated) = true;
 }
@@ -122,6 +143,7 @@ std::optional<Hud> Sim::hud() const {
     if (!race || !track) return {};
     const auto [place, racers] = placing();
     Hud hud = race->hud(racers - 1, place);
+    hud.finished = outcome().has_value();  // laps alone do not end every race
     if (rules) hud.event = rules->hud(*this);
     return hud;
 }

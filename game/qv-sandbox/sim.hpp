@@ -55,6 +55,11 @@ public:
     bool respawn();
     bool respot_on_route(float distance, float speed);
 
+    // Has what earlier power plays left behind lie in the level, in place of what lay there. The error is for people,
+    // and then nothing has changed.
+    std::expected<void, std::string> attach_rest(const Archives& archives, const Options& options,
+                                                 const RestFilter& filter);
+
     void take_out(std::uint32_t racer);  // ends its race: 0 is the player, then come the opponents
 
     std::uint64_t ticks() const { return ticks_; }

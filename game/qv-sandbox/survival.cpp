@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "qv-driving/crash_params.hpp"
+#include "qv-math/units.hpp"
 #include "qv-sandbox/sim.hpp"
 
 namespace qv_sandbox::survival {
@@ -112,13 +113,12 @@ void Run::create_rules(const TickInput& player) {
 
 std::optional<Respot> Run::behind_next_truck() const {
     constexpr float gap = 80;  // m
-    constexpr float mps_per_mph = 0.44694445f;
     const qv_modes::convoy::Convoy& convoy = rules_->convoy;
     if (convoy.trucks.empty()) return {};
     const auto next = static_cast<std::size_t>(convoy.last + 1) % convoy.trucks.size();
     float distance = std::fmod(convoy.trucks[next].pos - gap, convoy.length);
     if (distance < 0) distance += std::abs(convoy.length);
-    return Respot{.distance = distance, .speed = wreck_.times.rolling_start_speed * mps_per_mph};
+    return Respot{.distance = distance, .speed = wreck_.times.rolling_start_speed * qv_math::game_units::mps_per_mph};
 }
 
 std::size_t Run::place() const {

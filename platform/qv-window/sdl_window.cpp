@@ -42,7 +42,7 @@ void set_pixel_size(SDL_Window* window, Size wanted) {
     int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
     const Size pixels = pixel_size(window);
-    if (pixels.width == 0 || pixels.width == static_cast<std::uint32_t>(width)) return;
+    if (pixels.width == 0) return;
     const double units_per_pixel = double(width) / pixels.width;
     SDL_SetWindowSize(window, int(wanted.width * units_per_pixel), int(wanted.height * units_per_pixel));
 }

@@ -55,9 +55,9 @@ public:
     virtual Size inner_size() const = 0;
     virtual NativeHandle native_handle() const = 0;
     virtual std::optional<Monitor> monitor() const = 0;  // the one that holds the window
-    // Both as in WindowOptions. The loop tells of the new size. A window that fills the screen takes it when it leaves.
-    virtual void set_inner_size(Size inner_size) = 0;
+    // Both as in WindowOptions. The loop tells of the new size.
     virtual void set_fullscreen(bool fullscreen) = 0;
+    virtual void set_inner_size(Size inner_size) = 0;  // only while the window does not fill the screen
     // Asks for one redraw in the loop's next turn, however often it is called before that.
     virtual void request_redraw() = 0;
 };

@@ -38,7 +38,7 @@ struct SequenceDef {
     bool looping = false;
 };
 
-// Something that a camera does to the picture. The renderer applies it.
+// Something that a camera does to the picture: a task for the renderer.
 struct Effect {
     std::string kind;  // "Bloom"
     std::vector<std::pair<std::string, Value>> params;

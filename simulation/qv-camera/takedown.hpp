@@ -4,8 +4,8 @@
 
 #include "qv-camera/rig.hpp"
 
-// Takedowns: short scenes for a wrecked rival, with shots that cut, slow the game down or wind it back. The
-// caller applies what the frames ask for.
+// Takedowns: short scenes for a wrecked rival, with shots that cut, slow the game down or wind it back. The caller
+// applies what the frames ask for.
 namespace qv_camera {
 
 // Which camera shows a shot.

@@ -180,7 +180,7 @@ struct BarrierPost {
 // Round the outer side of a bend it is built of pieces that overlap like scales, each beginning nearer to the road than the
 // one before ends. Who slides along it runs into every one of them, and loses more than who has braked for the bend.
 std::vector<BarrierPost> barrier_posts() {
-    constexpr float longest_piece = 25, step = 2.0f, step_length = 2.0f;  // m
+    constexpr float longest_piece = 25, step = 1.0f, step_length = 1.4f;  // m
     std::vector<BarrierPost> posts;
     for (const CrossSection& section : cross_sections()) posts.push_back({section.distance, barrier_distance});
     for (const auto& [from, length, curvature] : bends()) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <limits>
 #include <numbers>
 
 namespace qv_menu {
@@ -47,6 +48,15 @@ TEST(MenuInstances, ARowWithoutAPlaceOnTheLeftPilesUpThere) {
     Layer layer = {.menus = {row_at(0, 3)}};
     layer.menus[0].items.pop_back();
     EXPECT_THAT(places(instances(layer, 3, 2)), ElementsAre(0, 0, 0));
+}
+
+TEST(MenuInstances, EntriesWithoutAPlaceWaitBehindTheSelectedOne) {
+    Layer layer = {.menus = {row_at(0, 3)}};
+    layer.menus[0].items[2].second.rows[3].x = std::numeric_limits<float>::max();
+    const auto cards = instances(layer, 4, 2);
+    EXPECT_THAT(places(cards), ElementsAre(0, 0, 0, 2));
+    EXPECT_TRUE(cards[0].hidden && cards[1].hidden);
+    EXPECT_FALSE(cards[2].hidden || cards[3].hidden);
 }
 
 TEST(MenuInstances, ModelsSpinAndSwingInTheFrameTheyStandIn) {

@@ -82,15 +82,18 @@ TEST(Args, MakeARace) {
     EXPECT_EQ(args_of({"--camera", "Bumper"}).options().camera, qv_sandbox::DrivingCamera::Chase);
 }
 
-TEST(Args, RaceAgainstAFullGridUnlessARaceIsNamed) {
-    const auto race = args_of({"--laps", "2"}).race_in_window();
-    ASSERT_TRUE(race.ai);
-    EXPECT_GT(race.ai->count, 7u);
-    EXPECT_FALSE(race.ai->autopilot);
-    EXPECT_EQ(race.laps, 2u);
-    for (const std::vector<std::string>& named : {std::vector<std::string>{"--level", "docks"}, {"--ai", "3"}}) {
-        EXPECT_EQ(args_of(named).race_in_window(), args_of(named).options());
-    }
+TEST(Args, OpenTheMenusUnlessARaceIsNamed) {
+    EXPECT_TRUE(args_of({"--laps", "2"}).opens_menus());
+    EXPECT_FALSE(args_of({"--level", "docks"}).opens_menus());
+    EXPECT_FALSE(args_of({"--ai", "3"}).opens_menus());
+    EXPECT_TRUE(args_of({"--menu", "--level", "docks"}).opens_menus());
+}
+
+TEST(Args, ChooseTheLanguage) {
+    const std::pair<const char*, std::size_t> languages[] = {{"0", 0}, {"1", 0}, {"+2", 1},
+                                                             {"5", 4}, {"6", 0}, {"de", 0}};
+    for (const auto& [qv_lang, language] : languages) EXPECT_EQ(sandbox::language(qv_lang), language) << qv_lang;
+    EXPECT_EQ(sandbox::language({}), 0u);
 }
 
 TEST(Args, ReadMenuKeys) {

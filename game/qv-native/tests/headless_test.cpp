@@ -91,6 +91,33 @@ TEST_F(Headless, PlaysAMadeUpRaceAndKeepsItsSound) {
     EXPECT_THAT(read("take.events.tsv"), HasSubstr("\tcue\tcues=0\tcountdown=Some(1)\n"));
 }
 
+TEST_F(Headless, TakesPicturesOfTheMenus) {
+    const auto shots = [&](const std::string& arguments) {
+        return run("--menu-shots " + file("menus") + " --size 320x180 --fe-frame 1 " + arguments,
+                   "QV_FE_FLAT=1 SDL_AUDIODRIVER=none");
+    };
+    const auto result = shots("--menu-keys enter,enter,enter --menu-outcome 2:95.5:0,1");
+    EXPECT_EQ(result.status, 0) << result.errors;
+    const char* const stages[] = {"Title", "MainMenu", "Episode", "Event"};
+    for (int i = 0; i < 4; ++i) {
+        const std::string picture = "menus/menu_0" + std::to_string(i) + ".png";
+        EXPECT_THAT(result.output, HasSubstr(file(picture) + " stage " + stages[i] + " ("));
+        EXPECT_GT(read(picture).size(), 320u * 180 * 4);
+    }
+    EXPECT_THAT(result.output, HasSubstr("Summary { event: Some((0, 1)), "));
+    EXPECT_THAT(result.output, HasSubstr("\n" + file("menus/menu_result.png") + "\n"));
+
+    const std::pair<const char*, const char*> refused[] = {{"--menu-outcome 9:60", "--menu-outcome: place 1..8\n"},
+                                                           {"--menu-outcome 1:abc", "--menu-outcome: seconds\n"},
+                                                           {"--menu-outcome 1:60:2", "--menu-outcome: episode,event\n"},
+                                                           {"--menu-keys jump", "--menu-keys: unknown key jump\n"}};
+    for (const auto& [arguments, error] : refused) {
+        const auto failed = shots(arguments);
+        EXPECT_EQ(failed.status, 1);
+        EXPECT_EQ(failed.errors, error);
+    }
+}
+
 TEST_F(Headless, NamesWhatIsMissing) {
     const struct {
         std::string arguments, error;

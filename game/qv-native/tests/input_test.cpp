@@ -22,6 +22,7 @@ public:
         keys.push_back(key);
         screen.key(key);
     }
+    void start() override { ++starts; }
     void raw(const qv_settings::RawEvent& event) override {
         raw_names.push_back(event.key.name);
         screen.raw(event);
@@ -33,6 +34,7 @@ public:
     qv_settings::SettingsScreen screen;
     std::vector<qv_settings::Key> keys;
     std::vector<std::string> raw_names;
+    int starts = 0;
 };
 
 class InputRoutingTest : public testing::Test {
@@ -72,6 +74,58 @@ TEST_F(InputRoutingTest, AKeyHeldIntoTheMenuDoesNotDriveTheNextRace) {
     routing_.key(Key::KeyW, false, &menu);  // released where no race hears it
     routing_.race_started();
     EXPECT_EQ(routing_.poll(), Controls{});
+}
+
+// Who holds the gas or the handbrake over the finish must still see the results, and reach the list's end in one press.
+TEST_F(InputRoutingTest, OnlyDirectionsRepeatAndOnlyWhenTheyBeganInTheMenu) {
+    using enum qv_settings::Key;
+    routing_.race_started();
+    const Key held[] = {Key::Space, Key::ArrowUp};
+    for (const Key key : held) routing_.key(key, true, nullptr);
+    FakeMenu menu;
+    for (const Key key : held) routing_.key(key, true, &menu);
+    EXPECT_TRUE(menu.keys.empty());
+    for (const Key key : held) {
+        routing_.key(key, false, &menu);
+        for (int i = 0; i < 3; ++i) routing_.key(key, true, &menu);
+    }
+    EXPECT_EQ(menu.keys, (std::vector{Accept, Up, Up, Up}));
+
+    routing_.race_started();
+    FakeMenu next;
+    routing_.key(Key::ArrowUp, true, &next);
+    EXPECT_TRUE(next.keys.empty());
+}
+
+TEST_F(InputRoutingTest, EscapeAndStartPauseARaceAndStartOpensTheMenus) {
+    routing_.race_started();
+    routing_.key(Key::Escape, true, nullptr);
+    EXPECT_TRUE(routing_.poll().pause);
+    gamepads_->connect({.name = "Pad", .id = 7});
+    button(EventKind::Pressed, Control::Start, 65543);
+    routing_.pump(nullptr);
+    EXPECT_TRUE(routing_.poll().pause);
+    FakeMenu menu;
+    routing_.pump(&menu);
+    EXPECT_EQ(menu.starts, 0);  // still the same press
+    for (const auto kind : {EventKind::Released, EventKind::Pressed}) {
+        button(kind, Control::Start, 65543);
+        for (int i = 0; i < 2; ++i) routing_.pump(&menu);
+    }
+    EXPECT_EQ(menu.starts, 1);
+}
+
+TEST_F(InputRoutingTest, AGamepadAtRestDrivesStraight) {
+    gamepads_->connect({.name = "Pad", .id = 7});
+    const auto drive_with = [&](float stick, float trigger) {
+        gamepads_->send({EventKind::AxisValue, 7, Control::LeftStickX, 0, stick});
+        gamepads_->send({EventKind::ButtonValue, 7, Control::LeftTrigger, 1, trigger});
+        routing_.pump(nullptr);
+        return routing_.poll();
+    };
+    EXPECT_EQ(drive_with(-0.1f, 0.04f), Controls{});
+    EXPECT_NEAR(drive_with(0.56f, 1).steer, 0.5f, 1e-6f);
+    EXPECT_EQ(drive_with(-1, 1), (Controls{.steer = -1, .brake = 1}));
 }
 
 TEST_F(InputRoutingTest, TellsWhatTheDevicesDo) {
@@ -126,10 +180,10 @@ TEST_F(InputRoutingTest, AMenuHearsOfPadsThatCameWhileItWasClosed) {
 TEST_F(InputRoutingTest, AGamepadGoesBeforeTheKeyboard) {
     routing_.race_started();
     gamepads_->connect({.name = "Pad", .id = 7});
-    gamepads_->send({EventKind::AxisValue, 7, Control::LeftStickX, 0, 0.5f});
+    gamepads_->send({EventKind::AxisValue, 7, Control::LeftStickX, 0, 1});
     button(EventKind::Pressed, Control::East, 1);
     routing_.pump(nullptr);
-    EXPECT_EQ(routing_.poll(), (Controls{.steer = 0.5f, .brake = 1}));
+    EXPECT_EQ(routing_.poll(), (Controls{.steer = 1, .brake = 1}));
 }
 
 TEST_F(InputRoutingTest, MenusGetKeysAndEveryControl) {

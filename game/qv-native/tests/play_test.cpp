@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <filesystem>
 #include <functional>
 #include <set>
@@ -47,7 +48,7 @@ public:
     void resumed(qv_window::EventLoop& loop) override { app_.resumed(loop); }
     void resized(qv_window::Size inner_size) override { app_.resized(inner_size); }
     void close_requested(qv_window::EventLoop& loop) override { app_.close_requested(loop); }
-    void key_changed(Key, bool) override {}
+    void key_changed(Key, bool) override {}  // nobody else is at the keyboard
     void redraw_requested(qv_window::EventLoop& loop) override {
         act_(app_, ++frame_);
         app_.redraw_requested(loop);
@@ -72,6 +73,8 @@ protected:
         setenv("DISPLAY", screen_.display().c_str(), 1);
         unsetenv("WAYLAND_DISPLAY");
         setenv("SDL_AUDIODRIVER", "dummy", 1);
+        setenv("QV_CONFIG", (game + "/settings.ini").c_str(), 1);
+        setenv("QV_FE_FLAT", "1", 1);
     }
 
     // Plays so many frames, and tells how it ended.
@@ -115,9 +118,40 @@ TEST_F(Play, TheKeysDriveTheCar) {
     EXPECT_EQ(end.errors, "");
 }
 
+TEST_F(Play, RacesFromTheMenusCanBeLeftForOthers) {
+    constexpr Key enter = Key::Enter, down = Key::ArrowDown, escape = Key::Escape;
+    const std::vector<Key> keys{enter,  down,  enter, enter, enter, enter,  // quick play: mode, track, car, race
+                                escape, enter, enter, enter, enter,         // the same race again
+                                escape, down,  down,  enter};               // and out of the program
+    const End end = play({}, 500, [&](App& app, int frame) {
+        const std::size_t next = static_cast<std::size_t>(frame) / 3;
+        if (frame % 3 != 0 || next > keys.size()) return;
+        for (const bool pressed : {true, false}) app.key_changed(keys[next - 1], pressed);
+    });
+    EXPECT_EQ(end.status, 0);
+    EXPECT_EQ(end.errors, "");
+    std::size_t races = 0;
+    for (std::size_t at = 0; (at = end.output.find("engine: Murel bank", at)) != end.output.npos; ++at) ++races;
+    EXPECT_EQ(races, 2u) << end.output;
+    EXPECT_THAT(end.output, Not(HasSubstr("500 frames")));
+}
+
+TEST_F(Play, TheMenusStayWhenARaceCannotBeLoaded) {
+    const std::string sectors = game + "/data/environments/levels/downtown/sectors";
+    fs::rename(sectors, sectors + "-away");
+    const End end = play({}, 30, [&](App& app, int frame) {
+        constexpr std::array keys{Key::Enter, Key::ArrowDown, Key::Enter, Key::Enter, Key::Enter, Key::Enter};
+        if (static_cast<std::size_t>(frame) > keys.size()) return;
+        for (const bool pressed : {true, false}) app.key_changed(keys[frame - 1], pressed);
+    });
+    fs::rename(sectors + "-away", sectors);
+    EXPECT_EQ(end.errors, sectors + "/downtown.static.ark: No such file or directory\n");
+    EXPECT_THAT(end.output, HasSubstr("30 frames; "));
+}
+
 TEST_F(Play, TheWindowShowsTheRace) {
     std::vector<std::uint32_t> shown;
-    const End end = play({}, 20, [&](App&, int frame) {
+    const End end = play({.level = "downtown"}, 20, [&](App&, int frame) {
         if (frame == 20) shown = screen_.pixels();
     });
     EXPECT_EQ(end.status, 0);
@@ -128,7 +162,7 @@ TEST_F(Play, TheWindowShowsTheRace) {
 }
 
 TEST_F(Play, TheRaceGoesOnWhileTheWindowChanges) {
-    const End end = play({}, 12, [](App& app, int frame) {
+    const End end = play({.level = "downtown"}, 12, [](App& app, int frame) {
         if (frame == 3) app.resized({200, 300});
         if (frame == 5) app.resized({0, 0});  // minimised
         if (frame == 8) app.resized({320, 180});
@@ -139,7 +173,7 @@ TEST_F(Play, TheRaceGoesOnWhileTheWindowChanges) {
 }
 
 TEST_F(Play, ALostGraphicsCardEndsItWithAMessage) {
-    const End end = play({}, 100, [](App&, int frame) {
+    const End end = play({.level = "downtown"}, 100, [](App&, int frame) {
         if (frame == 3) wgpuDeviceForceLoss(gpu, 1, {"unplugged"});
     });
     EXPECT_EQ(end.status, 1);
@@ -154,8 +188,8 @@ TEST_F(Play, ARaceThatCannotBeLoadedEndsItWithOneMessage) {
         std::string error;
     } cases[] = {
         {{.level = "nowhere"}, game + "/data/environments/levels/nowhere/nowhere.ark: No such file or directory\n"},
-        {{.car = "tractor"}, "no car tractor\n"},
-        {{.powerplay = "tower"}, "no powerplay named like \"tower\" in downtown a\n"},
+        {{.level = "downtown", .car = "tractor"}, "no car tractor\n"},
+        {{.level = "downtown", .powerplay = "tower"}, "no powerplay named like \"tower\" in downtown a\n"},
     };
     for (const auto& [args, error] : cases) {
         const End end = play(args, 5);

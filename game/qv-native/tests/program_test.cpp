@@ -63,8 +63,9 @@ TEST(Program, ShowsFramesInItsWindow) {
     ASSERT_TRUE(screen.runs());
     const std::string game = testing::TempDir() + "shown-" + std::to_string(getpid());
     ASSERT_EQ(qv_base::run_program(MAKE_DEMO_GAME " " + game).status, 0);
-    const auto result =
-        run("QV_FRAMES=13 DISPLAY=" + screen.display() + " QV_GAME_DIR=" + game, "missing.ark --display-rate=original");
+    const auto result = run(
+        "QV_FRAMES=13 DISPLAY=" + screen.display() + " QV_GAME_DIR=" + game + " QV_CONFIG=" + game + "/settings.ini",
+        "missing.ark --display-rate=original");
     std::filesystem::remove_all(game);
     EXPECT_EQ(result.status, 0) << result.errors;
     EXPECT_TRUE(result.errors.starts_with("missing.ark: ")) << result.errors;  // and the window opens all the same

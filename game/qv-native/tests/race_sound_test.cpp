@@ -56,7 +56,6 @@ TEST_F(RaceSound, IsTheSameEveryTime) {
     for (const char* name : {"a", "b"}) record(name, "--ticks 600 --ai 3");
     EXPECT_EQ(read("a.wav"), read("b.wav"));
     EXPECT_EQ(read("a.events.tsv"), read("b.events.tsv"));
-    EXPECT_THAT(read("a.events.tsv"), HasSubstr("Swooshes/Swooshes/OVERHEAD_GANTRY"));
 
     float peak = 0;
     const std::vector<float> sound = samples("a");

@@ -3,7 +3,9 @@
 //
 //     race_sound OUT.wav --game-dir FOLDER --ticks 3600 --car coupe_01
 //
-// It takes the race options of the game itself. Unless --script drives, the computer does, against seven others.
+// It takes the race options of the game itself. Unless --script drives, the computer does; without --ai it is against
+// seven others then. --rewind T and --respawn T press those buttons at second T, and may be given several times;
+// --pp-at N sets off the power play that --powerplay names, at tick N.
 
 #include "qv-race-sound/race_sound.hpp"
 
@@ -17,14 +19,16 @@
 #include "qv-audio/wav.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
+#include "qv-base/numbers.hpp"
 #include "qv-native/command_line.hpp"
 #include "qv-native/game_files.hpp"
-#include "qv-sandbox/script.hpp"
+#include "qv-sandbox/replay.hpp"
 #include "qv-system/system.hpp"
 
 namespace {
 
 namespace fs = std::filesystem;
+using qv_sandbox::replay::ButtonEvent;
 
 struct Take {
     std::vector<float> sound;
@@ -63,7 +67,37 @@ std::string list(const std::vector<qv_audio::EventLogEntry>& log) {
     return text;
 }
 
-std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
+// Takes --rewind and --respawn out of the arguments, with their values.
+std::expected<std::vector<ButtonEvent>, std::string> take_buttons(std::vector<std::string>& arguments) {
+    std::vector<ButtonEvent> buttons;
+    const std::pair<std::string, qv_sandbox::Buttons> options[] = {{"--rewind", {.rewind = true}},
+                                                                   {"--respawn", {.respawn = true}}};
+    for (const auto& [name, pressed] : options) {
+        for (auto at = std::ranges::find(arguments, name); at != arguments.end();
+             at = std::ranges::find(arguments, name)) {
+            const auto second = at + 1 == arguments.end() ? std::nullopt : qv_base::parse_u32(at[1]);
+            if (!second) return std::unexpected(name + " needs a whole number of seconds");
+            const std::uint64_t tick = std::uint64_t{*second} * 60;
+            buttons.push_back({tick, pressed});
+            buttons.push_back({tick + 1, {}});
+            arguments.erase(at, at + 2);
+        }
+    }
+    std::ranges::stable_sort(buttons, {}, &ButtonEvent::tick);
+    return buttons;
+}
+
+// The level's power plays, which a race can do without.
+std::optional<qv_sandbox::PowerplayLayer> load_powerplays(const qv_sandbox::Archives& archives,
+                                                          const qv_sandbox::Options& options,
+                                                          const qv_native::sandbox::Args& args) {
+    auto layer = qv_sandbox::PowerplayLayer::load(archives, options, args.powerplay.value_or(""));
+    if (layer) return *std::move(layer);
+    fmt::print(stderr, "no power plays: {}\n", layer.error());
+    return std::nullopt;
+}
+
+std::expected<Take, std::string> record(const qv_native::sandbox::Args& args, std::span<const ButtonEvent> buttons) {
     const auto folder = qv_native::sandbox::game_folder(args);
     const auto files = qv_native::sandbox::race_files(args);
     if (!files) return std::unexpected(files.error());
@@ -71,11 +105,14 @@ std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
     if (!script) return std::unexpected(script.error());
     qv_sandbox::Options options = args.options();
     if (!args.script && !options.ai) options.ai = qv_sandbox::AiOptions{.count = 7};
+    if (args.script && options.ai) options.ai->autopilot = false;
     auto session = qv_sandbox::Session::create(files->archives(), options);
     if (!session) return std::unexpected(session.error());
 
+    auto powerplays = load_powerplays(files->archives(), options, args);
     const std::uint64_t opponents = session->sim.ai ? session->sim.ai->cars.size() : 0;
-    auto request = qv_race_sound::race_request(*folder, files->archives(), options, opponents, nullptr);
+    auto request = qv_race_sound::race_request(*folder, files->archives(), options, opponents,
+                                               powerplays ? &*powerplays : nullptr);
     request.track = args.music_track.value_or(request.track);
     request.limiter = args.audio_limiter;
     auto [game, feeder, notes] = qv_race_sound::assemble(std::move(request), output);
@@ -90,9 +127,11 @@ std::expected<Take, std::string> record(const qv_native::sandbox::Args& args) {
     const std::uint64_t ticks = args.ticks.value_or(usual_ticks);
     take.sound.resize(2 * frames * ticks);
     for (std::uint64_t tick = 0; tick < ticks; ++tick) {
-        session->tick(script->at(tick));
+        if (powerplays && tick == args.pp_at) powerplays->trigger();
+        session->tick_with(script->at(tick), qv_sandbox::replay::held_at(buttons, tick));
+        if (powerplays) powerplays->tick(session->sim);
         for (const std::string_view sound : session->sim.sounds) game.play_event({}, sound);
-        const auto feed = feeder->feed(*session);
+        const auto feed = feeder->feed(*session, powerplays ? powerplays->cues : std::vector<qv_sandbox::AudioCue>());
         game.update(*feed);
         take.ticks += row(tick, *feed);
         game.mixer()->mixer.render(std::span(take.sound).subspan(2 * frames * tick, 2 * frames));
@@ -112,11 +151,13 @@ int fail(const std::string& text) {
 }  // namespace
 
 int main(int argument_count, char** argument_values) {
-    const auto arguments = qv_system::arguments(argument_count, argument_values);
+    auto arguments = qv_system::arguments(argument_count, argument_values);
     if (arguments.empty()) return fail("usage: race_sound OUT.wav [race options]");
+    const auto buttons = take_buttons(arguments);
+    if (!buttons) return fail(buttons.error());
     const auto line = qv_native::parse_args(std::span(arguments).subspan(1));
     if (!line) return fail(line.error());
-    const auto take = record(line->args);
+    const auto take = record(line->args, *buttons);
     if (!take) return fail(take.error());
     for (const std::string& note : take->notes) std::puts(note.c_str());
 

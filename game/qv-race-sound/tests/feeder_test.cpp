@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-audio/car_effects.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
 
@@ -28,7 +29,9 @@ const ArkSource& resident_sounds() {
 
 // A drive on one's own, and what the sound is told of it.
 struct Drive {
-    Session session = Session::create(demo_game().archives, {}).value();
+    explicit Drive(const Options& options = {}) : session(Session::create(demo_game().archives, options).value()) {}
+
+    Session session;
     Feeder feeder{resident_sounds(), "musclecar_12", "downtown"};
 
     Feed tick(const CarControls& controls = {}, const Buttons& buttons = {}) {
@@ -66,6 +69,33 @@ TEST(Feeder, ALandingIsNoCrash) {
     for (int i = 0; i < 120; ++i)
         for (const qv_audio::Impact& impact : drive.tick().impacts) impacts.push_back(impact.kind);
     EXPECT_THAT(impacts, ElementsAre(ImpactKind::Landing));
+}
+
+// It leans on the wall beside the road, without a blow.
+TEST(Feeder, ACarThatRubsAlongAWallKeepsScraping) {
+    Drive drive;
+    qv_audio::CarAudio audio;
+    int rubbing = 0, silent = 0;
+    while (drive.session.sim.ticks() < 1200) {
+        const bool is_fast = drive.session.sim.ticks() > 240;
+        const Feed feed = drive.tick({.steer = is_fast ? -0.1f : 0, .throttle = is_fast ? 0.5f : 1});
+        audio.update(feed);
+        if (!feed.rub || feed.rub->speed < 10) continue;
+        ++rubbing;
+        silent += !audio.scrape();
+    }
+    EXPECT_GT(rubbing, 30) << "half a second";
+    EXPECT_EQ(silent, 0);
+}
+
+TEST(Feeder, ARespawnIsNoCrash) {
+    Drive drive({.race_logic = true});
+    qv_audio::CarAudio audio;
+    const auto hits = [&](const Buttons& buttons) { return audio.update(drive.tick({}, buttons)).size(); };
+    for (int i = 0; i < 260; ++i) hits({});
+    std::size_t heard = hits({.respawn = true});
+    for (int i = 0; i < 60; ++i) heard += hits({});
+    EXPECT_EQ(heard, 0u);
 }
 
 TEST(Feeder, ACarThatIsPutElsewhereHitsNothing) {

@@ -138,6 +138,7 @@ TEST(OutputBackend, TellsWhyThereIsNoSound) {
 struct Callbacks {
     qv_sound::DataCallback data;
     qv_sound::ErrorCallback error;
+    std::uint16_t channels = 0;  // of the blocks that it asks for
 };
 class ScriptedDevice final : public qv_sound::OutputDevice {
 public:
@@ -147,11 +148,12 @@ public:
         return qv_sound::OutputConfig{.channels = channels_};
     }
     std::expected<std::unique_ptr<qv_sound::OutputStream>, qv_sound::Error> open_stream(
-        std::uint16_t, std::uint32_t, qv_sound::DataCallback on_data, qv_sound::ErrorCallback on_error) override {
+        std::uint16_t channels, std::uint32_t, qv_sound::DataCallback on_data,
+        qv_sound::ErrorCallback on_error) override {
         struct Stream final : qv_sound::OutputStream {
             std::expected<void, qv_sound::Error> play() override { return {}; }
         };
-        callbacks_ = {std::move(on_data), std::move(on_error)};
+        callbacks_ = {std::move(on_data), std::move(on_error), channels};
         return std::make_unique<Stream>();
     }
 
@@ -185,7 +187,7 @@ TEST_F(Audio, SurvivesALostDevice) {
     }
 }
 
-// What a device is given for its own number of speakers.
+// What a device is given for its own number of speakers. The system mixes both sides together for a single one.
 TEST(OutputBackend, PlaysOnTheFirstTwoSpeakers) {
     for (const std::uint16_t channels : {1, 2, 6}) {
         Callbacks device;
@@ -193,10 +195,11 @@ TEST(OutputBackend, PlaysOnTheFirstTwoSpeakers) {
         const auto mixer = std::make_shared<qv_audio::SharedMixer>(48000);
         mixer->mixer.play(qv_audio::Clip(std::vector<float>(100, 1), 1, 48000), {.pan = -1}, false);
         ASSERT_TRUE(output->start(mixer, nullptr));
-        std::vector<float> block(channels * 3u, 9);
+        EXPECT_EQ(device.channels, std::max<int>(channels, 2));
+        std::vector<float> block(device.channels * 3u, 9);
         device.data(block, {});
         for (std::size_t i = 0; i < block.size(); ++i)
-            EXPECT_NEAR(block[i], i % channels == 0 ? 0.8f : 0, 1e-6f) << channels << " speakers, sample " << i;
+            EXPECT_NEAR(block[i], i % device.channels == 0 ? 0.8f : 0, 1e-6f) << channels << " speakers, sample " << i;
     }
 }
 

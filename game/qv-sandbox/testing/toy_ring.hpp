@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "qv-math/units.hpp"
 #include "qv-sandbox/lane.hpp"
 #include "qv-sandbox/pilot.hpp"
 #include "writers/route.hpp"
@@ -85,7 +86,7 @@ struct Result {
 };
 
 inline Result drive(const Drive& drive) {
-    constexpr float dt = 1.0f / 30, mph_per_metre_per_second = 2.2369363f;
+    constexpr float dt = 1.0f / 30;
     AiShared shared;
     shared.lane =
         lane::lane_from_lip(qv_level::track::parse_lip(demo::route::network(ring(drive.reverse))).value()).value();
@@ -112,7 +113,7 @@ inline Result drive(const Drive& drive) {
         const qv_ai::LanePos place = shared.lane.position_on(*link, car.position);
         result.lateral.include(place.lateral);
         if (std::abs(car.position.z) > straight / 2 + 0.8f * bend_radius)
-            result.bend_speeds.include(car.speed * mph_per_metre_per_second);
+            result.bend_speeds.include(car.speed * qv_math::mph_per_mps);
         if (drive.parked) distance_to_parked.include(length(car.position - others[0].position));
 
         const float before = std::exchange(along, shared.lane.distance_in_section(place));

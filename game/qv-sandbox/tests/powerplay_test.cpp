@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ranges>
+
 #include "make-demo-game/content/town.hpp"
 #include "make-demo-game/content/track.hpp"
 #include "qv-sandbox/rest.hpp"
@@ -146,6 +148,21 @@ TEST(PowerplayLayer, ThePlayerSetsItOffWhereItHitsSomebody) {
     EXPECT_EQ(layer.powerplays().decider.owner_of(0), 0u);
 }
 
+TEST(PowerplayLayer, ThePlayerCannotSetOffWhatHasFallen) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});
+    PowerplayLayer layer = load();
+    const auto tick = [&] {
+        sim.tick({});
+        layer.tick(sim);
+    };
+    while (layer.output().started.empty() && sim.ticks() < 120 * 60) tick();
+    for (int i = 0; i < 400; ++i) tick();
+    layer.trigger();
+    tick();
+    const auto pieces = std::ranges::count_if(layer.output().pieces, &qv_powerplay::Piece::visible);
+    EXPECT_EQ(pieces, 1) << "a second tank falls onto the first";
+}
+
 TEST(PowerplayLayer, WhatPlaysAlreadyIsNotSetOffAgain) {
     Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});
     PowerplayLayer layer = load();
@@ -155,6 +172,41 @@ TEST(PowerplayLayer, WhatPlaysAlreadyIsNotSetOffAgain) {
         layer.tick(sim);
         ASSERT_THAT(layer.output().started, IsEmpty()) << sim.ticks();
     }
+}
+
+// The same race in one object.
+TEST(PpRace, ClearsAwayWhatFallsNow) {
+    Sim sim = start({.ai = AiOptions{.count = 7}, .rest = RestFilter{}, .laps = 2, .race_logic = true});
+    auto race = PpRace::create(game(), {}, 0, sim);
+    ASSERT_TRUE(race) << race.error();
+    ASSERT_EQ(sim.rest->body_count(), 2u);
+    race->powerplays.decider.forced = {race->powerplays.library().definitions[0].id_crc};  // whoever comes by does it
+    while (race->drivers.fired().empty() && sim.ticks() < 180 * 60) {
+        sim.tick({});
+        race->tick(sim);
+    }
+    ASSERT_THAT(race->drivers.fired(), SizeIs(1));
+    for (int i = 0; i < 2; ++i) race->tick(sim);
+    EXPECT_EQ(sim.rest->body_count(), 0u) << "what falls no longer stands there";
+    EXPECT_EQ(PpRace::create(game(), {}, 0, start({})).error(), "the sim has no AI");
+}
+
+TEST(Rest, TakesThePlaceOfWhatLayThere) {
+    Sim sim = start({.rest = RestFilter{}});
+    const auto bodies = [&] {  // that are still there
+        const qv_physics::World& world = sim.level.world;
+        const auto ids = std::views::iota(qv_physics::BodyId{0}, static_cast<qv_physics::BodyId>(world.body_count()));
+        return std::ranges::count_if(ids, [&](qv_physics::BodyId id) { return world.is_present(id); });
+    };
+    const auto with_tank = bodies();
+    ASSERT_TRUE(sim.attach_rest(game(), {}, RestFilter{}));
+    EXPECT_EQ(sim.rest->body_count(), 2u);
+    EXPECT_EQ(bodies(), with_tank);
+    const GameInMemory other({{"x", demo::to_bytes("y")}});
+    EXPECT_FALSE(sim.attach_rest(other.archives, {}, {.frees_racing_line = true}));
+    EXPECT_EQ(bodies(), with_tank);
+    ASSERT_TRUE(sim.attach_rest(game(), {}, RestFilter{"crane"}));
+    EXPECT_EQ(bodies(), with_tank - 2);
 }
 
 TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
@@ -187,7 +239,9 @@ TEST(Rest, FreesTheRacingLineWhereItHasNoGround) {
 
     const auto bodies = [&](const RestFilter& filter) {
         qv_physics::World world;
-        return rest::bind(world, archives, {}, filter).value().body_count();
+        std::optional<qv_powerplay::Rest> remains;
+        EXPECT_TRUE(rest::bind(remains, world, archives, {}, filter));
+        return remains->body_count();
     };
     EXPECT_EQ(bodies({.frees_racing_line = false}), 1u);
     EXPECT_EQ(bodies({.frees_racing_line = true}), 0u);

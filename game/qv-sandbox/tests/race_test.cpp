@@ -66,17 +66,17 @@ TEST(Race, CountsLaps) {
     EXPECT_THAT(race.lap_ticks, ElementsAre(410, 400));
 }
 
-// The score follows the way that was driven, to and fro over the line, to within half the distance of two nodes.
+// The score follows the way that was driven, to and fro over the line, and once round the wrong way.
 TEST(Race, ScoreFollowsTheWayAtTheLineToo) {
     Runner runner{.race = {.laps = 9}};
     for (int tick = 0; tick < 180; ++tick) runner.move(0);
     const struct {
         float until, step;
-    } drives[] = {{30, 1}, {-30, -1}, {430, 1}, {370, -1}, {600, 1}, {480, -1}, {850, 1}};
+    } drives[] = {{30, 1}, {-450, -1}, {430, 1}, {370, -1}, {600, 1}, {480, -1}, {850, 1}};
     for (const auto& [until, step] : drives) {
         while (runner.distance != until) {
             runner.move(step);
-            EXPECT_NEAR(runner.race.score(runner.track), runner.distance, 25.01f) << runner.distance;
+            EXPECT_NEAR(runner.race.score(runner.track), runner.distance, 0.01f) << runner.distance;
         }
     }
     EXPECT_EQ(runner.race.laps_done, 2u);
@@ -111,7 +111,7 @@ TEST(Race, AFlyingStartMayPassTheLineBeforeItRuns) {
     }
     EXPECT_TRUE(runner.race.crossed);
     EXPECT_EQ(runner.race.laps_done, 0u);
-    EXPECT_NEAR(runner.race.score(runner.track), 90, 25);
+    EXPECT_NEAR(runner.race.score(runner.track), 90, 0.01f);
     EXPECT_FALSE(runner.race.hud(0, 1).go);
 
     Race at_once{.flying = true, .wait = 0};  // after an intro without length

@@ -29,7 +29,8 @@ TEST(Script, TheLastSegmentThatHasBegunHolds) {
 }
 
 TEST(Script, RefusesWhatIsNoScript) {
-    for (const char* text : {"", ";;", "0:0,1", "0:0,1,0,0", "x:0,1,0", "0;0,1,0", "0:0,one,0"}) {
+    for (const char* text :
+         {"", ";;", "0:0,1", "0:0,1,0,0", "x:0,1,0", "0;0,1,0", "0:0,one,0", "nan:0,1,0", "0:0,inf,0"}) {
         const auto script = Script::parse(text);
         ASSERT_FALSE(script) << text;
         EXPECT_EQ(script.error(),

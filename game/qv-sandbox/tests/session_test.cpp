@@ -57,6 +57,23 @@ TEST(Session, TheCameraKeyChangesBetweenTwoCameras) {
     EXPECT_EQ(from_bonnet.chase().kind(), DrivingCamera::Bonnet);
 }
 
+// Whoever has hit a wall backs off from it, and then drives on.
+TEST(Session, TheViewStaysCalmWhenTheCarReverses) {
+    Session session = demo_session({});
+    V3 view = session.frame(1).camera.basis.forward;
+    float sharpest_turn = 1;  // in a tick, as a cosine
+    bool has_reversed = false;
+    while (session.sim.ticks() < 600) {
+        const bool reverses = session.sim.ticks() > 120 && session.sim.ticks() < 400;
+        const TickReport& report = session.tick(reverses ? CarControls{.brake = 1} : CarControls{.throttle = 1});
+        has_reversed |= report.car.forward_mph < -10;
+        const V3 before = std::exchange(view, session.frame(1).camera.basis.forward);
+        sharpest_turn = std::min(sharpest_turn, dot(before, view));
+    }
+    EXPECT_TRUE(has_reversed);
+    EXPECT_GT(sharpest_turn, 0.94f) << "20 degrees";
+}
+
 TEST(Session, TheCountdownWaitsForTheIntro) {
     Session session = demo_session({.race_logic = true, .intro = true});
     ASSERT_TRUE(session.intro());

@@ -207,9 +207,11 @@ TEST(Event, ASurvivalScoresForOvertakenTrucks) {
     EXPECT_EQ(sim.hud()->place, 8u);
     while (sim.race->phase != Race::Phase::Running || sim.ticks() < 200) sim.tick({});
     EXPECT_EQ(sim.truck_poses().size(), 8u);
+    EXPECT_FALSE(sim.hud()->finished);
     run_to_end(sim);
     EXPECT_GT(sim.outcome()->score, 5000);
     const EventHud shown = sim.hud()->event;
+    EXPECT_TRUE(sim.hud()->finished);
     EXPECT_EQ(static_cast<std::int32_t>(shown.score.value()), sim.outcome()->score);
     EXPECT_GT(shown.overtakes, 0u);
     EXPECT_GT(shown.last_award, 0);
@@ -263,8 +265,9 @@ TEST(Sim, NamesTheFileThatARaceCannotDoWithout) {
         const char *missing, *damaged;
     } cases[] = {
         {car, "no car musclecar_12", "car params"},
-        {places, "no entities file", "entities: Error { what: "},
-        {"physics/downtown.hkcoll", "", "collision: "},
+        {places, "no entities file", "entities: subtracks/a/downtown.entities: Error { what: "},
+        {"physics/downtown.hkcoll", "the level has no ground: physics/downtown.hkcoll is missing or damaged",
+         "collision: physics/downtown.hkcoll: "},
         {logic + "checkpoints", "missing track file TrackCheckpoints('a')", "checkpoints: Error { what: "},
         {logic + "logicinfo", "missing track file TrackLogicInfo('a')", "logicinfo: Error { what: "},
         {logic + "linkorigins", "missing track file TrackLinkOrigins('a')", "linkorigins: Error { what: "},

@@ -148,16 +148,13 @@ TEST_F(SdlWindowWithoutScreen, TellsOfANewSize) {
     EXPECT_THAT(handler.log, ElementsAre("resumed", "resized 400x300", "redraw"));
 }
 
-TEST_F(SdlWindowWithoutScreen, FillsTheScreenAndComesBackWithTheSizeThatItWasGiven) {
-    Size screen;
-    handler.on_resumed = [&](Window& window) {
+TEST_F(SdlWindowWithoutScreen, FillsTheScreenWithoutAPointerAndComesBack) {
+    handler.on_resumed = [](Window& window) {
         window.set_fullscreen(true);
-        screen = window.inner_size();
-        EXPECT_NE(screen, (Size{320, 200}));
+        EXPECT_GT(window.inner_size().width, 320u);
         EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_DISABLE);
-        window.set_inner_size({400, 300});
-        EXPECT_EQ(window.inner_size(), screen);
         window.set_fullscreen(false);
+        window.set_inner_size({400, 300});
         EXPECT_EQ(window.inner_size(), (Size{400, 300}));
         EXPECT_EQ(SDL_ShowCursor(SDL_QUERY), SDL_ENABLE);
         push_quit();
