@@ -142,6 +142,7 @@ Bytes results() {
         at(248, -12, sheet.line(60, 44, cyan), "number_txt"),
     });
     const Thing head = sheet.clip({
+        at(1050, 32, sheet.band(640, 104, glass)),
         at(94, 34, sheet.bar(9, 84, cyan)),
         at(130, 26, sheet.line(800, 54, white), "title_txt", dark_edge),
         at(118, 86, sheet.line(800, 25, cyan), "event_txt", dark_edge),
