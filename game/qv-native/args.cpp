@@ -44,7 +44,7 @@ constexpr Option known_options[] = {
     {"--pp-at", &Args::pp_at},
     {"--pp-cam", &Args::pp_cam},
     {"--pp-race", &Args::pp_race},
-    {"--menu", &Args::menu, "", "begin in the menus"},
+    {"--menu", &Args::menu, "", "begin in the menus, even if a race is named"},
     {"--menu-keys", &Args::menu_keys},
     {"--menu-shots", &Args::menu_shots},
     {"--menu-outcome", &Args::menu_outcome},

@@ -81,15 +81,13 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
         point_of_node[i] = points_.size();
         node_of_point.push_back(i);
         const V3 direction = direction_between(position, next, node.forward());
-        const std::size_t self = points_.size();
-        points_.push_back({position, direction, distance, direction, self, self});
+        points_.push_back({position, direction, distance, direction, points_.size()});
     }
     if (points_.empty()) return;
     for (std::size_t i = 0; i < points_.size(); ++i) {
         const std::size_t next = point_of_node[next_node(node_of_point[i])];
         if (next == nowhere) continue;
         points_[i].next = next;
-        points_[next].previous = i;
         points_[next].passing = direction_or(points_[i].direction + points_[next].direction, points_[next].direction);
     }
 
@@ -116,10 +114,17 @@ std::optional<Track::Place> Track::at(float distance) const {
 }
 
 float Track::beyond(std::size_t point, const V3& position) const {
-    const TrackPoint& nearest = points_[point];
-    const bool is_behind = dot(position - nearest.position, nearest.passing) < 0;
-    const TrackPoint& from = is_behind ? points_[nearest.previous] : nearest;
-    const TrackPoint& to = is_behind ? nearest : points_[nearest.next];
+    std::size_t start = point;
+    if (dot(position - points_[point].position, points_[point].passing) < 0) {
+        // It is still on its way to the point: of the roads that meet there, on the nearest.
+        float best = std::numeric_limits<float>::infinity();
+        for (std::size_t i = 0; i < points_.size(); ++i) {
+            if (points_[i].next != point || i == point) continue;
+            const float squared = length_squared(points_[i].position - position);
+            if (squared < best) best = squared, start = i;
+        }
+    }
+    const TrackPoint &from = points_[start], &to = points_[points_[start].next];
     // Along the road between the two, from the planes that cut it at each of them.
     const auto way_from = [&](const TrackPoint& end) {
         constexpr float flattest = 0.1f;
@@ -128,7 +133,7 @@ float Track::beyond(std::size_t point, const V3& position) const {
     const float done = way_from(from), left = -way_from(to);
     const float share = done + left > 0 ? std::clamp(done / (done + left), 0.0f, 1.0f) : 0.0f;
     const float way = std::max(std::remainder(to.distance - from.distance, length_), 0.0f);
-    return is_behind ? (share - 1) * way : share * way;
+    return start == point ? share * way : (share - 1) * way;
 }
 
 Track::LineSide Track::line_side(const V3& position) const {

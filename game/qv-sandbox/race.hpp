@@ -20,10 +20,10 @@ using qv_math::V3;
 
 struct TrackPoint {
     V3 position;
-    V3 direction;        // unit, along the road
-    float distance = 0;  // m, along the lap: 0 to less than its length
-    V3 passing;          // unit, the mean direction of the road before and behind the point
-    std::size_t previous = 0, next = 0;  // of Track::points; itself where the road ends
+    V3 direction;          // unit, along the road
+    float distance = 0;    // m, along the lap: 0 to less than its length
+    V3 passing;            // unit, the mean direction of the road before and behind the point
+    std::size_t next = 0;  // of Track::points; itself where the road ends
 };
 
 // A level's road as a race needs it: one closed lap that begins at the start line.

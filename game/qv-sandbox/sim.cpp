@@ -49,9 +49,8 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     if (!level) return std::unexpected(level.error());
     if (!has_ground(level->world, *grid)) {
         using qv_level::names::LevelFile;
-        return std::unexpected(
-            "the level has no ground: " + LevelFile{LevelFile::Collision, options.subtrack}.path(options.level) +
-            " is missing or damaged");
+        const std::string file = LevelFile{LevelFile::Collision, options.subtrack}.path(options.level);
+        return std::unexpected("the level has no ground: " + file + " is missing or damaged");
     }
 
     Sim sim(std::move(*level), std::move(*spec), moved_ahead(*place));

@@ -61,6 +61,25 @@ TEST(MenuTextures, ACarLooksIntoItsContainersInOrder) {
     EXPECT_FALSE(red_of(room, "glass"));
 }
 
+// Containers of the interface list all their textures, then all again for the full-size images. No entry has an image
+// there, but the names count.
+TEST(MenuTextures, KnowNamesWhoseImagesAreElsewhere) {
+    const auto texture = [](std::string name) {
+        const auto file = demo::textures::dds({1, 1, {{1, 2, 3, 4}}}, demo::Pixels::plain);
+        return demo::textures::StreamedTexture{{demo::models::material_hash(name), name, file}, file};
+    };
+    demo::Bytes apart = demo::textures::streamed_container({texture("a"), texture("b")}).container;
+    constexpr std::ptrdiff_t entries = 40, entry_size = 64;
+    const auto second = apart.begin() + entries + entry_size, third = second + entry_size;
+    std::swap_ranges(second, third, third);
+
+    const demo::Bytes file = demo::archive::write({{"ui/frontend/models/card.textures", apart}});
+    const auto archive = *qv_assets::ark::MemArk::create(file);
+    Containers cache;
+    const Bank bank = Bank::open(archive, cache, "ui/frontend/models/card", false);
+    EXPECT_EQ(bank.hash_of("b"), demo::models::material_hash("b"));
+}
+
 TEST(MenuTextures, PicturesBecomeFilesThatTheGameReads) {
     const std::uint8_t pixels[] = {1, 2, 3, 4, 5, 6, 7, 8, 9};  // the last one is no whole pixel
     const auto file = dds_bgra8(2, 1, pixels);

@@ -63,6 +63,7 @@ TEST(Program, ShowsFramesInItsWindow) {
     ASSERT_TRUE(screen.runs());
     const std::string game = testing::TempDir() + "shown-" + std::to_string(getpid());
     ASSERT_EQ(qv_base::run_program(MAKE_DEMO_GAME " " + game).status, 0);
+    std::ofstream(game + "/settings.ini") << "[display]\nwidth = 320\nheight = 180\n";
     const auto result = run(
         "QV_FRAMES=13 DISPLAY=" + screen.display() + " QV_GAME_DIR=" + game + " QV_CONFIG=" + game + "/settings.ini",
         "missing.ark --display-rate=original");

@@ -51,7 +51,7 @@ std::string row(std::uint64_t tick, const qv_audio::Feed& feed) {
     for (const auto& impact : feed.impacts)
         text += fmt::format("{}:{:.1f}/{:.1f}/{:+.1f} ", static_cast<int>(impact.kind), impact.strength,
                             impact.tangential, impact.side);
-    return text + fmt::format("\t{}\n", feed.event_cues.size());
+    return text + fmt::format("\t{:.1f}\t{}\n", feed.rub ? feed.rub->speed : 0, feed.event_cues.size());
 }
 
 std::string list(const std::vector<qv_audio::EventLogEntry>& log) {
@@ -122,7 +122,7 @@ std::expected<Take, std::string> record(const qv_native::sandbox::Args& args, st
     take.ticks = "s\trpm\tload\tmph\tslide";
     for (const char* side : {"left", "right"})
         take.ticks += fmt::format("\t{0} peel\t{0} skid\t{0} spin\t{0} lockup\t{0} load\t{0} surface", side);
-    take.ticks += "\timpacts\tswooshes\n";
+    take.ticks += "\timpacts\trubs\tswooshes\n";
     constexpr std::size_t frames = output.sample_rate / 60;
     const std::uint64_t ticks = args.ticks.value_or(usual_ticks);
     take.sound.resize(2 * frames * ticks);
