@@ -64,7 +64,7 @@ struct SxetEntry {
 struct Sxet {
     std::vector<SxetEntry> entries;
     std::vector<bytes::Range> images;                          // DDS files
-    std::vector<std::pair<std::uint32_t, std::string>> names;  // one for each image, or none at all
+    std::vector<std::pair<std::uint32_t, std::string>> names;  // hash and text for each image, or none at all
     std::vector<std::optional<std::size_t>> entry_image;       // the image of each entry
     bool halves = false;
 

@@ -72,6 +72,17 @@ bool Movie::has_changed() {
     return vm.render_nodes() != nodes_;
 }
 
+using MasksById = std::map<std::uint32_t, Mask>;
+
+static std::vector<const Mask*> masks_over(const Node& node, const MasksById& masks) {
+    std::vector<const Mask*> over_it;
+    if (!node.masks) return over_it;
+    for (const std::uint32_t id : *node.masks) {
+        if (const auto mask = masks.find(id); mask != masks.end()) over_it.push_back(&mask->second);
+    }
+    return over_it;
+}
+
 RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOptions& options) {
     constexpr std::size_t most_kept = std::size_t{64} << 20;  // bytes
     if (canvas.width() != canvas_width_ || canvas.height() != canvas_height_ || options != options_) {
@@ -83,7 +94,7 @@ RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOption
     ++renders_;
     nodes_ = vm.render_nodes();
     RenderStats stats{.nodes = nodes_->size()};
-    std::map<std::uint32_t, Mask> masks;
+    MasksById masks;
     for (const Node& node : *nodes_) {
         if (!node.mask && node.alpha <= 0) continue;
         const auto kept = picture_of(placed(node, view));
@@ -93,10 +104,7 @@ RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOption
             Mask& mask = masks[*node.mask];
             for (const Part& part : picture.parts) mask.add(part.tile);
         } else {
-            std::vector<const Mask*> over_it;
-            if (node.masks)
-                for (const std::uint32_t id : *node.masks)
-                    if (const auto mask = masks.find(id); mask != masks.end()) over_it.push_back(&mask->second);
+            const std::vector<const Mask*> over_it = masks_over(node, masks);
             const Look look = Look::of(node);
             if (picture.filtered) paint::composite(canvas, *picture.filtered, picture.x, picture.y, look, over_it);
             for (const Part& part : picture.parts) paint::composite(canvas, part.tile, part.paint, look, over_it);

@@ -47,17 +47,17 @@ XmlElement road_layer(const std::string& name) {
     return layer(name, view("FE_main", {0, 1.4F, 7.2F}, {0, 0.999F, 0.045F, 0}));
 }
 
-// Behind a list: dark on the left, where its texts are.
-XmlElement list_layer(const std::string& name) {
+// Behind a list: dark on the left, where its texts are. Long lines need `more_shade`, in metres.
+XmlElement list_layer(const std::string& name, float more_shade = 0) {
     XmlElement list = layer(name, view("FE_list", {-1.5F, 1.1482F, 6.2501F}, {0, 0.9994F, -0.0356F, 0}));
     XmlElement shade = model("shade", "fe_shade");
-    shade.children = {vector("localOffset", {-3.7F, 1.04F, 4.85F}), transform("localRotation", {{1, {0, 3, 0}}})};
+    shade.children = {vector("localOffset", {more_shade - 3.7F, 1.04F, 4.85F}),
+                      transform("localRotation", {{1, {0, 3, 0}}})};
     list.children.push_back(shade);
     return list;
 }
 
-// The main menu's entries, a card for each. Without this row it would show none: before a backdrop only the prompt bar
-// is drawn flat.
+// The main menu's entries, a card for each. Without this row the engine would draw them flat.
 XmlElement cards() {
     const auto place = [](const std::string& name, Rows rows, const Vector& at) {
         rows.emplace_back(3, at);
@@ -100,8 +100,8 @@ void add_menu_map(Game& game) {
     map.children.push_back(road_layer("FE_title_screen"));
     map.children.push_back(road_layer("FE_main_menu"));
     map.children.back().children.push_back(cards());
-    for (const char* screen : {"FE_episode_select", "FE_event_select", "FE_quick_play", "FE_options"})
-        map.children.push_back(list_layer(screen));
+    for (const char* screen : {"FE_episode_select", "FE_quick_play"}) map.children.push_back(list_layer(screen));
+    for (const char* screen : {"FE_event_select", "FE_options"}) map.children.push_back(list_layer(screen, 0.7F));
     map.children.push_back(car_layer());
     game.archives[resident_archive].push_back({"ui/frontend/frontendmapv2.xml", xml::write(map)});
 }

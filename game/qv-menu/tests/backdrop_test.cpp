@@ -121,6 +121,7 @@ TEST_F(BackdropTest, EachRowOfCardsMovesByItself) {
         for (const Item& item : shown.items) all.emplace_back(item.world(0).rows[3].x, item.world(0).rows[3].y);
         return all;
     };
+    EXPECT_FALSE(shown.items[0].shows_entry());  // the model has no texture for it
     EXPECT_THAT(places(), ElementsAre(Pair(0, 0), Pair(2, 0), Pair(0, 5), Pair(2, 5)));
     shown.retarget(instances(layer, 2, 1));
     shown.advance(0.125f);
