@@ -8,7 +8,7 @@
 namespace demo {
 namespace {
 
-constexpr float friction = 0.5f;
+constexpr float prop_friction = 0.5f;
 
 std::vector<float> four_numbers_each(const std::vector<Point>& points) {
     std::vector<float> numbers;
@@ -100,7 +100,7 @@ CollisionSubpart& CollisionSubpart::grid(Point corner, Point side, Point other_s
     return *this;
 }
 
-Bytes level_collision(const std::vector<CollisionSubpart>& subparts) {
+Bytes level_collision(const std::vector<CollisionSubpart>& subparts, float friction) {
     Havok pack(havok_physics_classes());
     const Box box = box_around(subparts);
     HavokValue::List subpart_counts;
@@ -141,7 +141,7 @@ Bytes rigid_bodies(const std::vector<Prop>& props) {
         const float inverse_mass = prop.mass > 0 ? 1 / prop.mass : 0;
         pack.add("hkpRigidBody", {{"name", prop.name},
                                   {"collidable", Struct{{"shape", shape}}},
-                                  {"material", Struct{{"friction", friction}}},
+                                  {"material", Struct{{"friction", prop_friction}}},
                                   {"motion", Struct{{"type", motion_name(prop.motion)},
                                                     {"motionState", Struct{{"transform", transform_of(prop)}}},
                                                     {"inertiaAndMassInv", {0, 0, 0, inverse_mass}}}}});

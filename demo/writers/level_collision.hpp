@@ -22,8 +22,8 @@ struct CollisionSubpart {
     CollisionSubpart& grid(Point corner, Point side, Point other_side, std::uint32_t cells = 1);
 };
 
-// The level's collision file: one fixed mesh.
-Bytes level_collision(const std::vector<CollisionSubpart>& subparts);
+// One of the level's collision files: one fixed mesh, which is as rough everywhere.
+Bytes level_collision(const std::vector<CollisionSubpart>& subparts, float friction = 0.5f);
 
 struct BoxProp {
     Point half_extents;

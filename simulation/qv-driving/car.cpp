@@ -181,7 +181,8 @@ void Car::take_contacts(const World& world) {
         sim_.contacts.add(
             contact, body_,
             {.car = sim_.linear_velocity + cross(sim_.angular_velocity, contact.position - center),
-             .other = other.linear_velocity + cross(other.angular_velocity, contact.position - other.transform.p)});
+             .other = other.linear_velocity + cross(other.angular_velocity, contact.position - other.transform.p)},
+            other.friction);
     }
 }
 

@@ -3,7 +3,7 @@
 namespace qv_vehicle {
 
 void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::BodyId car,
-                          const ContactVelocities& velocities) {
+                          const ContactVelocities& velocities, float friction) {
     if (contact.disabled || (contact.impulse <= 0 && contact.separation > 0)) return;
     const bool car_is_a = contact.body_a == car;
 
@@ -15,7 +15,8 @@ void ChassisContacts::add(const qv_physics::ContactEvent& contact, qv_physics::B
                       .gives_way = (car_is_a ? contact.mass_b : contact.mass_a) > 0,
                       .position = contact.position,
                       .normal = car_is_a ? -contact.normal : contact.normal,
-                      .velocities = velocities});
+                      .velocities = velocities,
+                      .friction = friction});
 }
 
 bool ContactEvent::is_vehicle() const {

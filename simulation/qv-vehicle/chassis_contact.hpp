@@ -22,7 +22,8 @@ struct ContactEvent {
     V3 position;              // world space
     V3 normal;                // unit, from what was touched towards the car
     ContactVelocities velocities;
-    int part = 3;  // of the hull that was touched; 3 where its parts have no numbers
+    float friction = 0;  // of what was touched
+    int part = 3;        // of the hull that was touched; 3 where its parts have no numbers
 
     // How fast the two ran into each other, along the normal. Negative when they parted.
     float closing_speed() const { return dot(velocities.other - velocities.car, normal); }
@@ -36,7 +37,8 @@ struct ChassisContacts {
     ChassisContacts() { events.reserve(64); }  // a hull between two walls has some thirty: no tick allocates
 
     // Takes in a contact of the car's body. One that the world only sees coming counts for nothing yet.
-    void add(const qv_physics::ContactEvent& contact, qv_physics::BodyId car, const ContactVelocities& velocities);
+    void add(const qv_physics::ContactEvent& contact, qv_physics::BodyId car, const ContactVelocities& velocities,
+             float friction = 0);
     void clear();
 
     bool touching() const { return touching_; }  // another car, or the level

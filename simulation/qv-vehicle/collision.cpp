@@ -55,8 +55,10 @@ bool is_ground(const ContactInput& input, const ContactEvent& event, const Axes&
 
 // The contacts of a hull are those of a box with friction: left alone, walls would hold cars fast and turn them in, and
 // floors throw them up. What the world took from the speed along a wall comes back where it was taken, as far as
-// nothing else is in the way. What gives way takes its share of the blow, and keeps it.
-void slide_on(std::span<const ContactEvent> events, const ContactInput& input, CarBody& body) {
+// nothing else is in the way; then the car pays for rubbing along it. What gives way takes its share of the blow, and
+// keeps it.
+void slide_on(const settings::Collision& section, std::span<const ContactEvent> events, const ContactInput& input,
+              CarBody& body) {
     const V3& before = input.velocity_before;
     V3 free = before - V3{0, gravity * input.dt, 0};
     V3 at_walls;  // sum of the contacts' positions
@@ -73,8 +75,8 @@ void slide_on(std::span<const ContactEvent> events, const ContactInput& input, C
     const float rise = std::min(free.y, std::max(before.y, 0.0f));  // m/s; negative when the car falls
     free.y = 0;
 
+    const V3 along = direction_or(free, {});
     if (walls > 0) {
-        const V3 along = direction_or(free, {});
         const float lost = std::max(dot(free - body.linear_velocity(), along), 0.0f);
         body.apply_point_impulse(along * (lost * body.mass()), at_walls * (1 / walls));
         // No hit spins a car that drives on: about none of its axes, or a wall that is met in flight turns it over.
@@ -97,6 +99,16 @@ void slide_on(std::span<const ContactEvent> events, const ContactInput& input, C
         const float allowed = std::max(leaving(before), -bounce * leaving(before));
         velocity -= event.normal * std::max(leaving(velocity) - allowed, 0.0f);
     }
+
+    // The price is the wall's own friction, for the speed that the wall has taken out of the car's way into it. A light
+    // touch costs next to nothing, a whole bend much. A slow car pays nothing, so that it gets away.
+    float price = 0;  // m/s
+    for (const ContactEvent& event : events) {
+        if (!event.gives_way && is_wall(event.normal))
+            price = std::max(price, event.friction * dot(velocity - before, event.normal));
+    }
+    const float slow = section.min_speed_to_apply_speed_loss_and_yaw_correction * mps_per_mph;
+    velocity -= along * std::clamp(dot(velocity, along) - slow, 0.0f, price);
     body.set_linear_velocity(velocity);
 }
 
@@ -146,7 +158,7 @@ ContactResult process_events(const settings::Collision& section, const ContactIn
             result.obstacle = Obstacle{.side = sideways > 0 ? 1.0f : -1.0f, .is_vehicle = event.is_vehicle()};
         }
     }
-    if (!input.crashing) slide_on(events, input, body);
+    if (!input.crashing) slide_on(section, events, input, body);
     return result;
 }
 

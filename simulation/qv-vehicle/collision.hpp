@@ -50,9 +50,9 @@ namespace contact {
 std::optional<CrashReason> is_crash(const settings::Collision& section, const ContactInput& input,
                                     const ContactEvent& event, const Axes& car);
 
-// Tells what the contacts of a tick mean, and changes the car's speed and spin: one that is not wrecked by them keeps
-// the speed that it had along a wall, and is thrown neither up nor round. To be called right after the world's step;
-// goes from the newest contact to the oldest.
+// Tells what the contacts of a tick mean, and changes the car's speed and spin: one that is not wrecked by them slides
+// on along a wall, and is thrown neither up nor round. To be called right after the world's step; goes from the newest
+// contact to the oldest.
 ContactResult process_events(const settings::Collision& section, const ContactInput& input,
                              std::span<const ContactEvent> events, CarBody& body);
 

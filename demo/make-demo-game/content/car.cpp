@@ -235,13 +235,14 @@ std::vector<ParameterGroup> surroundings() {
           {"TimeForFullDraftAcceleration", 1.5}}},
         {"AreaOfEffect",
          {{"ForcedDriftSpeedMaintain", 0.8}, {"SideAcceleration", 4}, {"ForceDriftTime", 0.6}, {"DriftYaw", 0.5}}}};
-    // Grip counts only when all twelve surfaces have it.
+    // Grip counts only when all twelve surfaces have it. Dirt is all that lies beside the road: who cannot hold a bend
+    // is not to gain by driving wide.
     for (const auto& [surface, friction] :
          std::initializer_list<std::pair<const char*, double>>{{"track", 1},
                                                                {"wettrack", 0.9},
                                                                {"concrete", 1},
                                                                {"wetconcrete", 0.9},
-                                                               {"dirt", 0.8},
+                                                               {"dirt", 0.15},
                                                                {"sand", 0.7},
                                                                {"metal", 0.9},
                                                                {"wet metal", 0.8},

@@ -381,7 +381,8 @@ void add_cabin(ModelPart& paint, ModelPart& parts, ModelPart& shadow, const Body
 
 // ---- What stands on the body
 
-void add_wing(ModelPart& paint, ModelPart& parts, ModelPart& shadow, const BodyShape& body) {
+// It casts no shadow: on the tail, just below it, one would be a row of teeth.
+void add_wing(ModelPart& paint, ModelPart& parts, const BodyShape& body) {
     if (body.wing == 0) return;
     const float z = body.tail.z + 0.12f, foot = body.fender.at(z) - 0.03f, height = foot + body.wing;
     // Like an aeroplane's, but upside down.
@@ -392,7 +393,6 @@ void add_wing(ModelPart& paint, ModelPart& parts, ModelPart& shadow, const BodyS
     for (const auto& [on, up] : profile)
         rows.push_back({{-half_width, height + up, z + on}, {half_width, height + up, z + on}});
     add_skin(paint, rows, from_above(body));
-    add_shadow(shadow, rows);
     const std::size_t first = parts.vertices.size();
     for (const float side : {-1.f, 1.f}) {
         parts.box({side * half_width, height + 0.01f, z}, {0.008f, 0.07f, 0.17f});
@@ -475,7 +475,7 @@ std::vector<ModelPart> body_model(const BodyShape& body) {
         add_turned(parts, end, backwards, {{0.032f, -0.3f}, {0.035f, 0}, {0.029f, 0}}, 10, in(chrome));
         add_turned(parts, end, backwards, {{0.03f, -0.02f}, {0, -0.03f}}, 10, in(black));
     }
-    add_wing(paint, parts, shadow, body);
+    add_wing(paint, parts, body);
     add_scoop(paint, parts, body);
     add_mirrors(paint, body);
     return {paint, parts, shadow};

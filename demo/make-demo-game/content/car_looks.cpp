@@ -84,8 +84,10 @@ Shade muscle_back(float out, float down) {
     if (out < 0.2f && down > 0.12f && down < 0.88f) return {0.88f, 0.86f, 0.78f};
     const float lamp = std::fmod((out - 0.34f) / 0.2f, 1.f);
     const bool is_lamp = out > 0.34f && out < 0.94f && lamp > 0.08f && lamp < 0.92f && down > 0.16f && down < 0.84f;
-    return is_lamp ? mix({0.85f, 0.08f, 0.05f}, {0.5f, 0.02f, 0.02f}, std::abs(down - 0.45f) * 2)
-                   : Shade{0.03f, 0.03f, 0.035f};
+    if (!is_lamp) return {0.03f, 0.03f, 0.035f};
+    Shade shade = mix({0.85f, 0.08f, 0.05f}, {0.5f, 0.02f, 0.02f}, std::abs(down - 0.45f) * 2);
+    shade.glow = 1;
+    return shade;
 }
 
 Shade coupe_face(float, float down) {
@@ -106,17 +108,17 @@ Shade lens(const Piece& piece, float x, float y, const Shade& middle, const Shad
 
 using Panel = Shade (*)(float out, float down);
 
-// The alpha says how much a place mirrors.
+// The alpha says how much a place mirrors; at 0 it is a lamp.
 Colour car_parts(float x, float y, Panel face_of_car, Panel back_of_car) {
     if (is_in(glass, x, y)) return to_colour({0.035f, 0.04f, 0.045f}, 1);
     if (is_in(chrome, x, y)) return to_colour({0.36f, 0.37f, 0.39f}, 1);
-    if (is_in(headlamp, x, y)) return to_colour(lens(headlamp, x, y, {1, 0.98f, 0.94f}, {0.6f, 0.63f, 0.67f}), 0.8f);
-    if (is_in(red_lamp, x, y))
-        return to_colour(lens(red_lamp, x, y, {0.9f, 0.12f, 0.07f}, {0.45f, 0.02f, 0.02f}), 0.8f);
+    if (is_in(headlamp, x, y)) return to_colour(lens(headlamp, x, y, {1, 0.98f, 0.94f}, {0.6f, 0.63f, 0.67f}), 0);
+    if (is_in(red_lamp, x, y)) return to_colour(lens(red_lamp, x, y, {0.9f, 0.12f, 0.07f}, {0.45f, 0.02f, 0.02f}), 0);
     if (is_in(black, x, y)) return to_colour({0.03f, 0.03f, 0.033f}, 0.1f);
     const Piece& piece = is_in(face, x, y) ? face : back;
     const float out = 2 * std::abs(x - 0.5f), down = (y - piece.top) / piece.height;
-    return to_colour((is_in(face, x, y) ? face_of_car : back_of_car)(out, down), 0.4f);
+    const Shade shade = (is_in(face, x, y) ? face_of_car : back_of_car)(out, down);
+    return to_colour(shade, shade.glow > 0 ? 0 : 0.4f);
 }
 
 Picture car_parts_of(Panel face_of_car, Panel back_of_car) {

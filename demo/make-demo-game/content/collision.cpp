@@ -148,12 +148,15 @@ void add_collision(Game& game) {
     const std::string level = first_level;
     std::vector<CollisionSubpart> fixed = floor();
     fixed.push_back(sheet());
-    fixed.push_back(barrier_wall());
     fixed.push_back(town());
+    // What lines the track is rough: who leans on the barrier round a bend loses against who brakes for it.
+    std::vector<CollisionSubpart> beside_track = obstacles();
+    beside_track.push_back(barrier_wall());
+    constexpr float rough = 1;
     auto& archive = game.archives[level_archive(level)];
     archive.push_back({"physics/" + level + ".hkcoll", level_collision(fixed), Packing::lzss});
     archive.push_back({"physics/" + level + ".hkrbxs", respot_boxes(nets()), Packing::lzss});
-    archive.push_back({"subtracks/a/tl.hkcoll", level_collision(obstacles()), Packing::lzss});
+    archive.push_back({"subtracks/a/tl.hkcoll", level_collision(beside_track, rough), Packing::lzss});
     archive.push_back({"subtracks/a/" + level + ".hkrbs", rigid_bodies(props()), Packing::lzss});
 }
 

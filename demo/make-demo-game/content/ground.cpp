@@ -169,45 +169,13 @@ const Ground& ground() {
     return whole;
 }
 
-namespace {
-
-// Where the barrier stands, so many metres to the left of the road's middle.
-struct BarrierPost {
-    float distance;  // m along the lap
-    float aside;
-};
-
-// Round the outer side of a bend it is built of pieces that overlap like scales, each beginning nearer to the road than the
-// one before ends. Who slides along it runs into every one of them, and loses more than who has braked for the bend.
-std::vector<BarrierPost> barrier_posts() {
-    constexpr float longest_piece = 25, step = 1.0f, step_length = 1.4f;  // m
-    std::vector<BarrierPost> posts;
-    for (const CrossSection& section : cross_sections()) posts.push_back({section.distance, barrier_distance});
-    for (const auto& [from, length, curvature] : bends()) {
-        if (curvature > 0) continue;  // there it stands on the inner side
-        const float pieces = std::ceil(length / longest_piece), piece = length / pieces;
-        for (BarrierPost& post : posts) {
-            const float along = post.distance - from;
-            if (along > 0 && along < length) post.aside -= step * (1 - std::fmod(along, piece) / piece);
-        }
-        for (float i = 0; i < pieces; ++i) {
-            posts.push_back({from + i * piece - step_length, barrier_distance});
-            posts.push_back({from + i * piece, barrier_distance - step});
-        }
-    }
-    std::ranges::sort(posts, {}, &BarrierPost::distance);
-    return posts;
-}
-
-}  // namespace
-
 std::vector<BarrierProfile> barrier() {
     constexpr float height = 1, thickness = 0.4f, depth = 1;  // m; it reaches below the ground
     std::vector<BarrierProfile> profiles;
-    for (const auto& [distance, aside] : barrier_posts()) {
-        const RoadNode node = road_at(distance);
+    for (const CrossSection& section : cross_sections()) {
+        const RoadNode node = road_at(section.distance);
         const Point outwards = left_of(node.heading);
-        Point front = node.position + aside * outwards;
+        Point front = node.position + barrier_distance * outwards;
         front[1] = land_height(front[0], front[2]);
         const Point back = front + thickness * outwards;
         const Point foot = {0, -depth, 0}, top = {0, height, 0};

@@ -28,9 +28,14 @@ enum class Detail {
 
 constexpr Detail both_forms[] = {Detail::simple, Detail::full};
 
-// The level's models, sector by sector. What lies in one sector, in one material and detail, is drawn at once.
+// The level's models at one time of day, sector by sector. What lies in one sector, in one material and detail, is
+// drawn at once.
 class SectorModels {
 public:
+    explicit SectorModels(Daytime daytime) : time(daytime) {}
+
+    const Daytime time;
+
     ModelPart& part(const Point& where, const std::string& material, Detail detail) {
         const auto [found, is_new] = parts_.try_emplace({sectors::at(where[0], where[2]), detail, material});
         if (is_new) {
@@ -51,7 +56,7 @@ public:
         return found->second;
     }
 
-    std::vector<ModelPart> model(std::size_t sector, bool is_simple, Daytime time) const {
+    std::vector<ModelPart> model(std::size_t sector, bool is_simple) const {
         std::vector<ModelPart> parts;
         for (const auto& [key, part] : parts_) {
             const auto& [own_sector, detail, material] = key;
@@ -234,43 +239,47 @@ void add_awning(ModelPart& shops, ModelPart& concrete, const Point& foot, const 
     concrete.patch(corner + Point{0, ledge_height, 0}, along, -ledge * out, {half_width / 2, 0.1f});
 }
 
+constexpr float sunk = 2;  // m of a building's walls that are below the ground
+
+// One of a building's four.
+struct BuildingSide {
+    Point out;
+    float distance, half_width;  // m
+    int bays;
+};
+
+void add_side(SectorModels& models, const Building& building, const BuildingSide& side) {
+    const auto& [out, distance, half_width, bays] = side;
+    const Point foot = building.foot + distance * out;
+    const Point above_shops = foot + Point{0, Building::shop_height, 0};
+    const float upper = building.height() - Building::shop_height;
+    // Textures show four bays and four floors.
+    const float width = static_cast<float>(bays) / 4, storeys = static_cast<float>(building.floors) / 4;
+    for (const Detail detail : both_forms) {
+        add_wall(models.part(building.foot, material_of(building.facade), detail), above_shops, out, half_width, upper,
+                 {width, storeys});
+        add_wall(models.part(building.foot, "shops", detail), foot, out, half_width, Building::shop_height, {width, 1});
+        add_wall(models.part(building.foot, "concrete", detail), foot - Point{0, sunk, 0}, out, half_width, sunk);
+    }
+    ModelPart& concrete = models.part(building.foot, "concrete", Detail::full);
+    add_awning(models.part(building.foot, "shops", Detail::full), concrete, foot, out, half_width, width);
+
+    // A parapet, so that the roof has an edge.
+    constexpr float parapet = 0.9f, overhang = 0.25f;  // m
+    const Point edge = foot + Point{0, building.height() - 0.3f, 0} + overhang * out;
+    add_wall(concrete, edge, out, half_width + overhang, parapet, {half_width / 2, parapet / 4});
+    const Point inner = foot + Point{0, building.height(), 0} - 0.2f * out;
+    add_wall(concrete, inner, -1.f * out, half_width, parapet - 0.3f, {half_width / 2, parapet / 4});
+}
+
 void add_building(SectorModels& models, const Building& building) {
-    constexpr float sunk = 2;  // m of the walls that are below the ground
     const Stance stance = {building.foot, building.heading};
     const float half_length = building.half_length(), half_depth = building.half_depth();
-    const float upper = building.height() - Building::shop_height;
-    const std::string facade = material_of(building.facade);
-    struct Side {
-        Point out;
-        float distance, half_width;
-        int bays;
-    };
-    const Side sides[] = {{stance.direction(1, 0, 0), half_depth, half_length, building.bays},
-                          {stance.direction(-1, 0, 0), half_depth, half_length, building.bays},
-                          {stance.direction(0, 0, 1), half_length, half_depth, building.side_bays},
-                          {stance.direction(0, 0, -1), half_length, half_depth, building.side_bays}};
-    // Textures show four bays and four floors.
-    const float storeys = static_cast<float>(building.floors) / 4;
-    for (const auto& [out, distance, half_width, bays] : sides) {
-        const Point foot = building.foot + distance * out;
-        const float width = static_cast<float>(bays) / 4;
-        const Point above_shops = foot + Point{0, Building::shop_height, 0};
-        for (const Detail detail : both_forms) {
-            add_wall(models.part(building.foot, facade, detail), above_shops, out, half_width, upper, {width, storeys});
-            add_wall(models.part(building.foot, "shops", detail), foot, out, half_width, Building::shop_height,
-                     {width, 1});
-            add_wall(models.part(building.foot, "concrete", detail), foot - Point{0, sunk, 0}, out, half_width, sunk);
-        }
-        add_awning(models.part(building.foot, "shops", Detail::full),
-                   models.part(building.foot, "concrete", Detail::full), foot, out, half_width, width);
-        // A parapet, so that the roof has an edge.
-        constexpr float parapet = 0.9f, overhang = 0.25f;  // m
-        const Point edge = foot + Point{0, building.height() - 0.3f, 0} + overhang * out;
-        add_wall(models.part(building.foot, "concrete", Detail::full), edge, out, half_width + overhang, parapet,
-                 {half_width / 2, parapet / 4});
-        const Point inner = foot + Point{0, building.height(), 0} - 0.2f * out;
-        add_wall(models.part(building.foot, "concrete", Detail::full), inner, -1.f * out, half_width, parapet - 0.3f,
-                 {half_width / 2, parapet / 4});
+    for (const BuildingSide& side : {BuildingSide{stance.direction(1, 0, 0), half_depth, half_length, building.bays},
+                                     {stance.direction(-1, 0, 0), half_depth, half_length, building.bays},
+                                     {stance.direction(0, 0, 1), half_length, half_depth, building.side_bays},
+                                     {stance.direction(0, 0, -1), half_length, half_depth, building.side_bays}}) {
+        add_side(models, building, side);
     }
     for (const Detail detail : both_forms) {
         models.part(building.foot, "concrete", detail)
@@ -280,13 +289,13 @@ void add_building(SectorModels& models, const Building& building) {
     add_block(models.shadow(building.foot), stance, {half_depth, building.height() / 2, half_length}, 1);
 
     constexpr float pavement = 3, kerb = 0.12f;  // m
-    add_block(models.part(building.foot, "concrete", Detail::full),
-              {building.foot - Point{0, sunk, 0}, building.heading},
+    ModelPart& concrete = models.part(building.foot, "concrete", Detail::full);
+    add_block(concrete, {building.foot - Point{0, sunk, 0}, building.heading},
               {half_depth + pavement, (sunk + kerb) / 2, half_length + pavement}, 4);
 
     // Machines on the roof.
     const Stance roof = {stance.at(half_depth / 3, building.height(), half_length / 3), building.heading};
-    add_block(models.part(building.foot, "concrete", Detail::full), roof, {1.5f, 1.2f, 2}, 4);
+    add_block(concrete, roof, {1.5f, 1.2f, 2}, 4);
 }
 
 // Three pictures of it that cross each other. Their corners look away from the crown's middle, which makes it round.
@@ -309,7 +318,7 @@ void add_tree(SectorModels& models, const Tree& tree) {
         }
     }
     // The shadow comes from one picture that faces the sun, and stands behind the leaves so that they get none of it.
-    const Point to_sun = sun::direction(Daytime::afternoon);
+    const Point to_sun = sun::direction(models.time);
     const Point front = (1 / std::hypot(to_sun[0], to_sun[2])) * Point{to_sun[0], 0, to_sun[2]};
     add_wall(models.shadow(tree.foot, "tree"), foot - half_width * to_sun, front, half_width, tree.height);
     add_block(models.shadow(tree.foot), {foot, tree.heading}, {0.12f, 0.22f * tree.height, 0.12f}, 1);
@@ -388,44 +397,42 @@ void add_yard_obstacles(SectorModels& models) {
     add(models.shadow(ramp.corner));
 }
 
-const SectorModels& level_models() {
-    static const SectorModels all = [] {
-        SectorModels models;
-        add_land(models);
-        add_road(models);
-        add_start_markings(models);
-        add_barrier(models);
-        for (const Building& building : buildings()) add_building(models, building);
-        for (const Tree& tree : trees()) add_tree(models, tree);
-        for (const Lamp& lamp : lamps()) add_lamp(models, lamp);
-        add_start_gate(models);
-        add_grandstand(models);
-        add_yard_obstacles(models);
-        return models;
-    }();
-    return all;
+SectorModels level_models(Daytime time) {
+    SectorModels models(time);
+    add_land(models);
+    add_road(models);
+    add_start_markings(models);
+    add_barrier(models);
+    for (const Building& building : buildings()) add_building(models, building);
+    for (const Tree& tree : trees()) add_tree(models, tree);
+    for (const Lamp& lamp : lamps()) add_lamp(models, lamp);
+    add_start_gate(models);
+    add_grandstand(models);
+    add_yard_obstacles(models);
+    return models;
 }
 
 }  // namespace
 
 std::vector<ModelPart> level_parts(Daytime time) {
+    const SectorModels models = level_models(time);
     std::vector<ModelPart> parts;
     for (std::size_t sector = 0; sector < sectors::count; ++sector)
-        std::ranges::move(level_models().model(sector, false, time), std::back_inserter(parts));
+        std::ranges::move(models.model(sector, false), std::back_inserter(parts));
     return parts;
 }
 
 void add_models(Game& game) {
-    const SectorModels& models = level_models();
     auto& statics = game.archives[static_sector_archive(first_level)];
     auto& streams = game.archives[stream_sector_archive(first_level)];
     for (std::size_t rig = 0; rig < std::size(daytimes); ++rig) {
+        const SectorModels models = level_models(daytimes[rig]);
         for (std::size_t sector = 0; sector < sectors::count; ++sector) {
             const std::string name = sectors::name(sector) + "_rig" + std::to_string(rig);
-            const auto full = models::write_streamed(models.model(sector, false, daytimes[rig]));
+            const auto full = models::write_streamed(models.model(sector, false));
             statics.push_back({name + "md.model", full.model, Packing::lzss});
             streams.push_back({name + "md.model.stream", full.companion, Packing::lzss});
-            const auto simple = models::write(models.model(sector, true, daytimes[rig]));
+            const auto simple = models::write(models.model(sector, true));
             statics.push_back({name + "l.model", simple, Packing::lzss});
         }
     }

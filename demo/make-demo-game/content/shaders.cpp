@@ -208,7 +208,14 @@ mad r3.x, r3.x, c2.x, c1.w
 mul r3.x, r3.x, r0.w
 mul r6.xyz, r6, r3.x
 mul oC2.x, r0.w, c2.w
-mov oC2.yzw, r6.xxyz
+)";
+const std::string own_light = "\nmov oC2.yzw, r6.xxyz\n";
+
+// A lamp is what mirrors nothing at all.
+const std::string lamps = R"(
+def c3, -20, 1, 0, 0
+mad_sat r1.x, r0.w, c3.x, c3.y
+mad r6.xyz, r0, r1.x, r6
 )";
 const std::string for_mirrored = R"(
 dcl_texcoord1 v1
@@ -242,14 +249,15 @@ mul r0.xyz, r1, r2
 // it covers the paint as far as its alpha says
 lrp r0.xyz, r0.w, r0, c8
 mov r0.w, c0.y
-)" + mirrored + lit,
+)" + mirrored + own_light +
+                 lit,
              with_mirror({{"vehicle_diffuseMap", "s0"}, {"VehiclePaintAndDamage_paintColour", "c8"}})}};
 }
 
 ShaderPair polished(const std::string& name) {
     return {name,
             with_normal_and_view,
-            {start + for_mirrored + "texld r0, v0, s0\n" + mirrored + lit, with_mirror({picture})}};
+            {start + for_mirrored + "texld r0, v0, s0\n" + mirrored + lamps + own_light + lit, with_mirror({picture})}};
 }
 
 ShaderPair shadow(const std::string& name, bool has_holes) {

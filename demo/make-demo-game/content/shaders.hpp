@@ -9,7 +9,7 @@
 //
 //     0  colour as on the screen
 //     1  normal, halved and moved to 0 … 1; alpha 1 where no light falls: the sky, lamps
-//     2  red: how much it shines in the sun; the rest: what it mirrors
+//     2  red: how much it shines in the sun; the rest: what it mirrors, or a lamp's light
 //
 // The engine gives them the constants that they name: matrices, distances, the textures of the car.
 namespace demo::shaders {
@@ -29,7 +29,7 @@ ShaderPair halo(const std::string& name);       // light in the air round a lamp
 ShaderPair billboard(const std::string& name);  // a picture that stands in the air
 ShaderPair sky(const std::string& name);        // behind everything
 ShaderPair bodywork(const std::string& name);   // a car's paint under its livery, with what it mirrors
-ShaderPair polished(const std::string& name);   // mirrors as much as its texture's alpha says
+ShaderPair polished(const std::string& name);   // mirrors as much as its texture's alpha says; at 0 it is a lamp
 ShaderPair shadow(const std::string& name, bool has_holes);
 
 // For what power plays move: a surface without holes whose points go with the bones of a skeleton, and its shadow.

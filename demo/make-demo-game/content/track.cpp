@@ -147,16 +147,6 @@ RoadNode road_at(float distance) {
             .slope = atan2(rise, 2 * near)};
 }
 
-const std::vector<RoadBend>& bends() {
-    static const std::vector<RoadBend> bends = [] {
-        std::vector<RoadBend> result;
-        for (const Piece& piece : lap())
-            if (piece.curvature != 0) result.push_back({piece.from, piece.length, piece.curvature});
-        return result;
-    }();
-    return bends;
-}
-
 const std::vector<RoadNode>& road() {
     static const std::vector<RoadNode> nodes = [] {
         constexpr float spacing = 10;  // m, nearly

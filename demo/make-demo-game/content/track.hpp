@@ -19,13 +19,6 @@ float lap_length();  // m, as a map shows it
 // The road at a distance along the lap. All who build something along the road ask for it as finely as they need.
 RoadNode road_at(float distance);
 
-// The bends in driving order. The road runs straight between them.
-struct RoadBend {
-    float from, length;  // m along the lap
-    float curvature;     // 1/m; below 0 to the right
-};
-const std::vector<RoadBend>& bends();
-
 // Its cross-sections for drivers, 10 m apart. They go round the middle of the level, which is on their right.
 const std::vector<RoadNode>& road();
 

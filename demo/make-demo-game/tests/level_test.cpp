@@ -39,7 +39,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     ASSERT_THAT(level.stream_textures, SizeIs(1));
     EXPECT_TRUE(level.stream_textures[0].found);
     ASSERT_TRUE(level.world_mesh);
-    EXPECT_EQ(level.world_mesh->subparts, 6u) << "road, earth, yard, the sheet on the yard, the barrier, and the town";
+    EXPECT_EQ(level.world_mesh->subparts, 5u) << "road, earth, yard, the sheet on the yard, and the town";
     EXPECT_THAT(level.respot_boxes, SizeIs(4));
     EXPECT_THAT(level.moving_assets, SizeIs(1));
     EXPECT_THAT(level.highlight_tags, SizeIs(1));
@@ -59,7 +59,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     EXPECT_THAT(subtrack.timelines, SizeIs(1));
     EXPECT_THAT(subtrack.missing_timelines, IsEmpty());
     ASSERT_TRUE(subtrack.collision);
-    EXPECT_EQ(subtrack.collision->summary.class_counts.at("HavokMaterialExport"), 2u);
+    EXPECT_EQ(subtrack.collision->summary.class_counts.at("HavokMaterialExport"), 3u);
     ASSERT_TRUE(subtrack.rigid_bodies);
     EXPECT_EQ(subtrack.rigid_bodies->summary.class_counts.at("hkpRigidBody"), 6u);
     ASSERT_TRUE(subtrack.powerplay_parts);

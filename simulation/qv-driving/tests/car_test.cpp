@@ -242,10 +242,10 @@ TEST(Car, DrivesOnAfterControlsThatMakeNoSense) {
 }
 
 // The wall consists of cells of 2 m: at none of their seams may the hull catch.
-TEST(Car, SlidesAlongAWallAndKeepsItsSpeed) {
+TEST(Car, SlidesAlongASmoothWallAndKeepsItsSpeed) {
     for (const float angle : {2.0f, 10.0f, 20.0f}) {
         TestTrack track({5, 0, -200}, heading(angle));
-        track.add(plate({{{8, 0, -300}, {8, 0, 300}, {8, 4, 300}, {8, 4, -300}}}, 300, 2));
+        track.add(plate({{{8, 0, -300}, {8, 0, 300}, {8, 4, 300}, {8, 4, -300}}}, 300, 2), 0);
         track.run(60);
         const V3 nose = heading(angle).rotate({0, 0, 1});
         track.world.set_velocity(track.car.body(), nose * 30, {});

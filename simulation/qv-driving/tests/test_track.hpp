@@ -54,9 +54,9 @@ public:
         add(plate({{{-300, 0, -300}, {-300, 0, 300}, {300, 0, 300}, {300, 0, -300}}}, 30, 30));
     }
 
-    void add(qv_physics::Mesh mesh) {
+    void add(qv_physics::Mesh mesh, float friction = 0.5f) {
         world.add_body({.shape = {std::make_shared<const qv_physics::Mesh>(std::move(mesh))},
-                        .friction = 0.5f,
+                        .friction = friction,
                         .filter_info = qv_vehicle::layer::environment});
     }
 

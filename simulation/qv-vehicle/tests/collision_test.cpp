@@ -76,6 +76,21 @@ TEST(Scrape, AHullKeepsItsSpeedAlongAWall) {
     EXPECT_EQ(left_with({}), after);
 }
 
+TEST(Scrape, ARoughWallCostsSpeedForHowHardTheCarLeansOnIt) {
+    const settings::Collision from_15_mph{.min_speed_to_apply_speed_loss_and_yaw_correction = 15};
+    const auto speed_after = [&](const V3& before) {
+        const ContactEvent wall{
+            .layer = layer::environment, .normal = {1, 0, 0}, .velocities = {before, {}}, .friction = 0.5f};
+        SimpleBody body = moving_car({0, 0, before.z});
+        contact::process_events(from_15_mph, {.velocity_before = before, .can_crash = false}, std::array{wall, wall},
+                                body);
+        return body.velocity.z;
+    };
+    EXPECT_FLOAT_EQ(speed_after({-1, 0, 20}), 19.5f) << "touched twice, paid once";
+    EXPECT_FLOAT_EQ(speed_after({-4, 0, 20}), 18);
+    EXPECT_FLOAT_EQ(speed_after({-4, 0, 5}), 5) << "a slow car gets away";
+}
+
 TEST(Scrape, GroundLeadsACarUphillAndDoesNotThrowItOff) {
     const V3 before{0, 0, 20}, uphill{0, 6, 18};  // along a slope of one in three
     const ContactEvent slope{
