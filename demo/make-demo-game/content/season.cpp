@@ -19,13 +19,20 @@ const std::vector<std::vector<std::string>> episodes = {
     {"QuickRace", "TimeTrial", "Elimination", "Nemesis", "HelicopterRevenge", "FinalChampRace"},
 };
 
+// What a championship asks for: credits earned so far, and a little of all that an episode counts.
+constexpr const char* demands[] = {"Credits",        "Powerplays", "Crashes", "RouteChangers",
+                                   "DistanceDriven", "NearMisses", "AirTime", "RivalsWrecked"};
+
 XmlElement event(const std::string& game_mode, bool is_last) {
     XmlElement event("Event", {{"GameMode", game_mode},
                                {"Track", first_level},
                                {"SubTrack", sub_track},
                                {"LightRigName", is_last ? name_of(Daytime::evening) : "default"},
                                {"Variation", "1"}});
-    if (is_last) event.attributes.emplace_back("Type", "Championship");
+    if (!is_last) return event;
+    event.attributes.emplace_back("Type", "Championship");
+    for (const char* demand : demands)
+        event.children.push_back(XmlElement("UnlockCriteria", {{"Type", demand}, {"Data", "1"}}));
     return event;
 }
 
