@@ -61,7 +61,8 @@ App::~App() = default;
 
 void App::resumed(qv_window::EventLoop& loop) {
     if (const auto started = start(loop); !started) {
-        telemetry::print_error(started.error());
+        fmt::print(stderr, "{}\n", started.error());
+        telemetry::line("fatal: " + started.error());
         fail(loop);
     }
 }
@@ -117,6 +118,8 @@ std::expected<void, std::string> App::open_host() {
                                    request_.args);
     if (!request_.args.opens_menus()) return host_->open_race();
     env_.resolutions = offered_sizes(renderer_->width(), renderer_->height());
+    env_.rate = request_.rate;
+    env_.adapter = request_.adapter;
     return host_->open_menus({.settings = request_.settings, .env = env_, .slow_graphics = slow_graphics_});
 }
 

@@ -32,7 +32,6 @@ std::expected<std::unique_ptr<Game>, std::string> load_game(const sandbox::Args&
         .format = renderer.format(), .width = renderer.width(), .height = renderer.height(), .caps = renderer.caps()};
     auto game = std::make_unique<Game>(renderer.device(), output, options, std::move(*files), std::move(*session));
     game->race.view = args.view.value_or(0);
-    sandbox::tell_what_is_missing(game->files, game->race.load_stats().left_out);
     const bool needs_powerplays = args.powerplay || options.rest;
     if (needs_powerplays || args.opens_menus()) {
         const auto loaded = game->race.load_powerplays(game->files.archives(), options, args.powerplay.value_or(""),
@@ -40,6 +39,7 @@ std::expected<std::unique_ptr<Game>, std::string> load_game(const sandbox::Args&
         if (!loaded && needs_powerplays) return std::unexpected(loaded.error());
         if (!loaded) telemetry::print_error("no power plays: " + loaded.error());
     }
+    sandbox::tell_what_is_missing(game->files, game->race.load_stats().left_out);
     game->show_hud(renderer, options);
     return game;
 }
@@ -78,7 +78,7 @@ void Game::show_hud(const qv_render::Renderer& renderer, const qv_sandbox::Optio
     auto hud = qv_visual::HudLayer::create(renderer.device(), renderer.format(), files.resident,
                                            {options.mode, sandbox::language(qv_system::environment("QV_LANG"))});
     if (!hud) return telemetry::print_error("no HUD: " + hud.error());
-    race.hud = *std::move(hud);
+    race.show_hud(*std::move(hud));
 }
 
 }  // namespace qv_native

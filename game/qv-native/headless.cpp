@@ -140,18 +140,6 @@ std::expected<qv_visual::offscreen::Request, std::string> picture_request(const 
                                          .hud = args.hud};
 }
 
-std::expected<void, std::string> write_shots(const std::vector<qv_visual::offscreen::Shot>& shots,
-                                             const fs::path& folder) {
-    if (auto created = create_folder(folder); !created) return created;
-    for (const auto& shot : shots) {
-        const fs::path path = folder / fmt::format("frame_{:04}.png", shot.frame);
-        if (auto written = write_output(path, shot.png); !written) return written;
-        fmt::print("{}: tick {}, {:.1f} % lit, mean change {:.2f}\n", qv_base::utf8_from_path(path), shot.tick,
-                   shot.lit * 100, shot.mean_change);
-    }
-    return {};
-}
-
 std::expected<void, std::string> offscreen_png(const Args& args, const qv_display::Pref& adapter) {
     const auto files = race_files(args);
     if (!files) return Failure(files.error());
@@ -164,17 +152,27 @@ std::expected<void, std::string> offscreen_png(const Args& args, const qv_displa
     const auto controls = script(args);
     if (!controls) return Failure(controls.error());
 
-    const auto result =
-        qv_visual::offscreen::run(gpu->device, gpu->caps, files->archives(), options, *controls, *request);
+    const fs::path folder = args.out.value_or("out/first-lap");
+    if (auto created = create_folder(folder); !created) return created;
+
+    std::string taken;  // a line for each picture; they come last
+    const auto keep = [&](const qv_visual::offscreen::Shot& shot) {
+        const fs::path path = folder / fmt::format("frame_{:04}.png", shot.frame);
+        taken += fmt::format("{}: tick {}, {:.1f} % lit, mean change {:.2f}\n", qv_base::utf8_from_path(path),
+                             shot.tick, shot.lit * 100, shot.mean_change);
+        return write_output(path, shot.png);
+    };
+    const auto stats =
+        qv_visual::offscreen::run(gpu->device, gpu->caps, files->archives(), options, *controls, *request, keep);
     for (const qv_gpu::Error& error : gpu->device.take_errors()) fmt::print(stderr, "GPU error: {}\n", error.text);
-    if (!result) return Failure(result.error());
-    const qv_visual::LoadStats& stats = result->stats;
+    if (!stats) return Failure(stats.error());
     fmt::print("loaded {} models, {} draws, {} pipelines, {} build errors, {} meshes skipped; {:.1f} s in all\n",
-               stats.models, stats.draws, stats.pipelines, stats.build_errors, stats.meshes_skipped,
+               stats->models, stats->draws, stats->pipelines, stats->build_errors, stats->meshes_skipped,
                std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
-    if (stats.first_error) fmt::print("first error: {}\n", *stats.first_error);
-    tell_what_is_missing(*files, stats.left_out);
-    return write_shots(result->shots, args.out.value_or("out/first-lap"));
+    if (stats->first_error) fmt::print("first error: {}\n", *stats->first_error);
+    tell_what_is_missing(*files, stats->left_out);
+    fmt::print("{}", taken);
+    return {};
 }
 
 }  // namespace

@@ -32,8 +32,11 @@ std::expected<std::unique_ptr<Menus>, std::string> Menus::open(const sandbox::Ar
     if (!archive) return std::unexpected(archive.error());
     Files files{*std::move(folder), std::make_unique<qv_sandbox::FileArk>(*std::move(archive))};
 
+    bool has_levels = false;
     const auto can_be_raced = [&](std::string_view level) {
-        return qv_base::find_ignoring_case(files.folder, qv_sandbox::level_archive(level)).has_value();
+        const bool is_there = qv_base::find_ignoring_case(files.folder, qv_sandbox::level_archive(level)).has_value();
+        has_levels |= is_there;
+        return is_there;
     };
     auto layer = MenuLayer::with_tracks({.device = renderer.device(),
                                          .format = renderer.format(),
@@ -46,6 +49,7 @@ std::expected<std::unique_ptr<Menus>, std::string> Menus::open(const sandbox::Ar
     if (!layer) return std::unexpected(layer.error());
     std::unique_ptr<Menus> menus(new Menus(args, std::move(files), *std::move(layer), std::move(surroundings.env)));
     if (const auto opened = menus->open_career(); !opened) return std::unexpected(opened.error());
+    if (!has_levels) menus->tell("no race can be started: the game's levels are missing");
 
     if (!qv_system::environment("QV_FE_FLAT")) {
         const auto attached =
@@ -86,11 +90,12 @@ std::expected<void, std::string> Menus::open_career() {
 }
 
 void Menus::open_sound() {
-    auto opened = qv_race_sound::NativeAudio::open(
-        {.game_folder = game_folder_, .events = qv_race_sound::event_bank(*resident_), .limiter = limits_sound_});
+    auto opened = qv_race_sound::NativeAudio::open({.game_folder = game_folder_,
+                                                    .events = qv_race_sound::menu_event_bank(*resident_),
+                                                    .limiter = limits_sound_,
+                                                    .only_events = true});
     if (!opened) return telemetry::print_error("no menu sound: " + opened.error());
     audio_ = *std::move(opened);
-    audio_->menu_only();
 }
 
 void Menus::close_sound() {
@@ -117,6 +122,11 @@ static std::string for_prompt_bar(std::string_view text) {
     return qv_base::from_characters(characters.substr(0, room)) + (characters.size() > room ? "..." : "");
 }
 
+void Menus::tell(const std::string& notice, const std::string& subject) {
+    telemetry::print_error(subject + notice);
+    news_ = for_prompt_bar(notice);
+}
+
 void Menus::update(std::uint32_t ticks) {
     press_scripted_key(ticks);
     menu().update(ticks / 60.0);
@@ -124,10 +134,7 @@ void Menus::update(std::uint32_t ticks) {
         if (audio_) audio_->play_event(sound);
     }
     for (const std::string& diag : menu().new_diags()) telemetry::line("menus: " + diag);
-    for (const std::string& notice : menu().take_notices()) {
-        telemetry::print_error(notice);
-        news_ = for_prompt_bar(notice);
-    }
+    for (const std::string& notice : menu().take_notices()) tell(notice);
     if (!news_.empty() && menu().flow().stage() == Stage::MainMenu) menu().say(std::exchange(news_, {}));
 }
 
@@ -158,9 +165,13 @@ void Menus::race_failed(const std::string& error) {
 
 void Menus::finish_race(const qv_career::finish::Race& race, const qv_career::career::Outcome& outcome) {
     const auto summary = layer_.finish_race(race, outcome);
-    const auto event = race.event.transform([](const auto& id) { return std::pair(id.episode, id.event); });
-    telemetry::print_error(fmt::format("career: race {} finished {}, summary {}", qv_base::debug(event),
-                                       qv_base::debug(outcome.order), qv_base::debug(summary)));
+    const auto name = [](const std::optional<qv_career::finish::EventId>& event) {
+        return qv_base::debug(event.transform([](const auto& id) { return std::pair(id.episode, id.event); }));
+    };
+    telemetry::print_error(fmt::format("career: race {} finished {}, summary {}", name(race.event),
+                                       qv_base::debug(outcome.order), name(summary ? summary->event : std::nullopt)));
+    telemetry::line("career: " + qv_base::debug(summary));
+    for (const std::string& notice : menu().take_notices()) tell(notice, "profile: ");
 }
 
 }  // namespace qv_native

@@ -68,6 +68,8 @@ private:
     Menus(const sandbox::Args& args, Files files, qv_menu::MenuLayer layer, qv_settings::Env env);
 
     std::expected<void, std::string> open_career();
+    // On the console, behind its subject, and in the main menu as soon as that is there.
+    void tell(const std::string& notice, const std::string& subject = "");
     void press_scripted_key(std::uint32_t ticks);
 
     std::filesystem::path game_folder_;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <initializer_list>
 
 #include "qv-audio/ai_engine.hpp"
 #include "qv-base/byte_cursor.hpp"
@@ -39,21 +40,23 @@ void tell_silent(const qv_audio::EventBank& bank, std::size_t known, std::vector
 
 }  // namespace
 
-Events event_bank(const ArkSource& resident) {
-    constexpr std::string_view paths[] = {"collision/collision",
-                                          "scrapes/scrapes",
-                                          "surface/surface",
-                                          "genericpowerplays/generic_lfe",
-                                          "swooshes/swooshes",
-                                          "menu/menu",
-                                          "collision/collisioneffects",
-                                          "genericpowerplays/genericpowerplays"};
+static Events read_events(const ArkSource& resident, std::initializer_list<std::string_view> paths) {
     Events events;
     for (const std::string_view path : paths)
         if (auto problem = add(events.bank, resident, path, path)) events.problems.push_back(std::move(*problem));
     for (const std::string& project : events.bank.projects()) events.bank.decode_ahead(project);
     tell_silent(events.bank, 0, events.problems);
     return events;
+}
+
+Events event_bank(const ArkSource& resident) {
+    return read_events(resident, {"collision/collision", "scrapes/scrapes", "surface/surface",
+                                  "genericpowerplays/generic_lfe", "swooshes/swooshes", "menu/menu",
+                                  "collision/collisioneffects", "genericpowerplays/genericpowerplays"});
+}
+
+Events menu_event_bank(const ArkSource& resident) {
+    return read_events(resident, {"menu/menu"});
 }
 
 AiEngines add_ai_engines(qv_audio::EventBank& bank, const ArkSource& resident, std::string_view player_car,

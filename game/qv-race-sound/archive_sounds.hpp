@@ -16,12 +16,13 @@
 // here fails: what is missing is told in a line for people, and the race is heard without it.
 namespace qv_race_sound {
 
-// The events that every race plays, with their sounds decoded.
+// Events with their sounds decoded.
 struct Events {
     qv_audio::EventBank bank;
     std::vector<std::string> problems;
 };
-Events event_bank(const qv_sandbox::ArkSource& resident);
+Events event_bank(const qv_sandbox::ArkSource& resident);       // what every race plays
+Events menu_event_bank(const qv_sandbox::ArkSource& resident);  // what menus play: a small part of it
 
 // Engines for so many computer drivers, other ones than the player's. They join the bank.
 struct AiEngines {

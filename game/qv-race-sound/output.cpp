@@ -86,9 +86,7 @@ private:
     }
 
     void render() {
-        const Clock::time_point asked = Clock::now();
         const std::scoped_lock lock(mixer_->mutex);
-        raise(stats_->longest_wait, nanoseconds(Clock::now() - asked));
         qv_audio::Mixer& mixer = mixer_->mixer;
         mixer.render(stereo_);
 
@@ -166,8 +164,7 @@ std::vector<std::string> OutputBackend::report() const {
                     "callbacks (gap over twice the block) {}; driver latency mean {:.1f} ms, max {:.1f} ms ({} stamps)",
                     stats.peak.load(), stats.clipped.load(), stats.smallest_block.load(), stats.largest_block.load(),
                     stats.late_callbacks.load(), per(stats.latency, stats.latency_stamps) / ms,
-                    scaled(stats.longest_latency, ms), stats.latency_stamps.load()),
-        fmt::format("audio: longest wait for the race {:.1f} us", scaled(stats.longest_wait, us))};
+                    scaled(stats.longest_latency, ms), stats.latency_stamps.load())};
     if (stats.limited_frames > 0) {
         lines.push_back(
             fmt::format("audio: limiter {} frames, {} reduced; gain reduction max {:.2f} dB, mean {:.3f} dB",

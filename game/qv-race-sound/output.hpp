@@ -21,7 +21,6 @@ struct OutputStats {
 
     Count callbacks = 0, frames = 0;
     Count mix_time = 0, longest_mix = 0;
-    Count longest_wait = 0;     // for the race, which was changing voices
     Count deadline_misses = 0;  // blocks that took longer to make than to play
     Count longest_gap = 0;      // between two callbacks
     Count late_callbacks = 0;   // that came after twice a block's time

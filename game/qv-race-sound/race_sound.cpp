@@ -71,8 +71,9 @@ Assembled assemble(Request request, const qv_sound::OutputConfig& output) {
     const auto is_off = [off = qv_base::split(variable, ',')](std::string_view what) {
         return std::ranges::find(off, what) != off.end();
     };
-    SoundLoad files = load_loose_sounds(request.game_folder, request.level, output.sample_rate, request.track,
-                                        request.powerplay_sounds);
+    SoundLoad files = request.only_events ? SoundLoad{.sounds = qv_audio::SoundSet::stand_ins(output.sample_rate)}
+                                          : load_loose_sounds(request.game_folder, request.level, output.sample_rate,
+                                                              request.track, request.powerplay_sounds);
     if (is_off("music")) files.music = {};
     if (is_off("events")) request.events.reset();
 
@@ -82,7 +83,7 @@ Assembled assemble(Request request, const qv_sound::OutputConfig& output) {
     const auto tell = [&](const std::vector<std::string>& lines) {
         std::ranges::copy(lines, std::back_inserter(all.notes));
     };
-    if (is_off("loops")) all.game.stop_loops();
+    if (request.only_events || is_off("loops")) all.game.stop_loops();
     all.notes.push_back(fmt::format("loaded in {} ms; device {} Hz, {} channels", files.milliseconds,
                                     output.sample_rate, output.channels));
     all.notes.push_back(install_engine(all.game, all.feeder, output.sample_rate, is_off("engine")));
@@ -188,7 +189,15 @@ void NativeAudio::write_capture() const {
     for (const LogEntry& entry : log_) events += fmt::format("{:.4f}\t{}\t{}\n", entry.time, entry.kind, entry.text);
     for (const std::uint32_t time : capture_->mix_times) mix += fmt::format("{}\n", time);
 
-    const std::filesystem::path sound = qv_base::path_from_utf8(*path);
+    // One run of the program opens its sound anew for the menus, for a race, for the menus again: race.wav, race-2.wav.
+    static int captures = 0;
+    std::filesystem::path sound = qv_base::path_from_utf8(*path);
+    if (++captures > 1) {
+        std::filesystem::path name = sound.stem();
+        name += fmt::format("-{}", captures);
+        name += sound.extension();
+        sound.replace_filename(name);
+    }
     const auto beside = [&](const char* ending) { return std::filesystem::path(sound).replace_extension(ending); };
     write(sound, qv_audio::wav::encode(capture_->samples, output_.config().sample_rate));
     write(beside("events.tsv"), qv_base::bytes_of(events));

@@ -28,6 +28,7 @@ struct Request {
     std::vector<std::string> powerplay_sounds = {};
     std::optional<AiEngines> ai_engines = {};
     bool limiter = false;
+    bool only_events = false;  // menus have no engine, no music and no town around them
 };
 
 // All that a race sounds like. The archives are not needed afterwards; the power plays may be null. QV_AI_ENGINES gives
@@ -63,9 +64,6 @@ public:
     void update(const qv_audio::Feed& feed);  // the same for a race that only the sound knows
 
     void play_event(std::string_view path);  // of the menus and of what is shown over the race
-
-    // From now on only events are heard: menus have no engine, and no town around them.
-    void menu_only() { game_.stop_loops(); }
 
     qv_audio::GameAudio& game() { return game_; }
     const std::vector<std::string>& notes() const { return notes_; }

@@ -178,14 +178,19 @@ void HudLayer::show_event(const qv_sandbox::EventHud& event) {
 
 void HudLayer::draw(const qv_gpu::Device& device, const qv_gpu::TextureView& target, std::uint32_t width,
                     std::uint32_t height) {
-    if (!is_shown_ || width == 0 || height == 0) return;
+    if (!refresh(device, width, height)) return;
+    qv_gpu::CommandEncoder encoder = device.create_encoder("hud");
+    overlay_.draw(encoder, target);
+    device.submit(std::move(encoder));
+}
+
+bool HudLayer::refresh(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height) {
+    if (!is_shown_ || width == 0 || height == 0) return false;
     if (redraw(static_cast<int>(width), static_cast<int>(height))) {
         const auto& [over, add] = canvas_->to_overlay();
         overlay_.upload(device, width, height, {over.rgba, over.changed}, {add.rgba, add.changed});
     }
-    qv_gpu::CommandEncoder encoder = device.create_encoder("hud");
-    overlay_.draw(encoder, target);
-    device.submit(std::move(encoder));
+    return true;
 }
 
 // Draws the canvas anew when it is time to and something has changed. Says whether it did.

@@ -32,6 +32,9 @@ public:
     void update(const qv_sandbox::Sim& race, double time);
     void draw(const qv_gpu::Device& device, const qv_gpu::TextureView& target, std::uint32_t width,
               std::uint32_t height);
+    // What `draw` begins with: makes the picture to lay over the frame, if it is time for a new one. False when the
+    // race shows none.
+    bool refresh(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height);
 
     double redraw_interval = 1.0 / 30;  // s of the race, at least, between two pictures of the same size
 

@@ -16,9 +16,9 @@ namespace qv_visual {
 namespace {
 
 using Clock = std::chrono::steady_clock;
+using offscreen::Album;
 using offscreen::PowerplayRequest;
 using offscreen::Request;
-using offscreen::Shot;
 
 constexpr auto format = qv_gpu::TextureFormat::Rgba8Unorm;
 
@@ -26,7 +26,7 @@ class Host final : public qv_game::DisplayHost {
 public:
     Host(const qv_gpu::Device& device, const qv_render::Caps& caps, const qv_sandbox::Archives& archives,
          const qv_sandbox::Options& race, qv_sandbox::Session session, const qv_sandbox::Script& script,
-         const Request& request)
+         const Request& request, const Album& album)
         : device_(device),
           race_(device, {format, request.width, request.height, caps}, archives, race, std::move(session)),
           target_(device.create_texture({.label = "offscreen",
@@ -35,7 +35,8 @@ public:
                                          .width = request.width,
                                          .height = request.height})),
           script_(script),
-          request_(request) {
+          request_(request),
+          album_(album) {
         race_.view = request.view;
     }
 
@@ -45,7 +46,9 @@ public:
         if (!request_.powerplay && !race.rest) return {};
         const PowerplayRequest wanted = request_.powerplay.value_or(PowerplayRequest{});
         const auto start = wanted.race ? PowerplayStart::ByCars : PowerplayStart::ByNobody;
-        if (auto done = race_.load_powerplays(archives, race, wanted.name, start); !done || !wanted.race) return done;
+        if (auto done = race_.load_powerplays(archives, race, wanted.name, start); !done) return done;
+        if (request_.powerplay) fmt::print("{}\n", race_.describe_powerplay());
+        if (!wanted.race) return {};
         constexpr std::size_t difficulty = 0;
         return race_.powerplays->enable_race(archives, difficulty, race_.session.sim);
     }
@@ -55,8 +58,8 @@ public:
         constexpr std::size_t french = 1;
         auto hud = HudLayer::create(device_, format, *archives.resident, {.mode = race.mode, .language = french});
         if (!hud) return std::unexpected(hud.error());
-        race_.hud = *std::move(hud);
-        race_.hud->redraw_interval = 0;  // every picture shows its own moment
+        hud->redraw_interval = 0;  // every picture shows its own moment
+        race_.show_hud(*std::move(hud));
         return {};
     }
 
@@ -72,41 +75,51 @@ public:
 
     void render(float alpha) override {
         ++frame_;
-        const qv_sandbox::FrameView frame = race_.frame(alpha);
+        const qv_sandbox::FrameView frame = seen(race_.frame(alpha));
         if (measures) {
+            constexpr std::uint32_t most_waiting = 30;  // frames: those that the GPU has not drawn yet take memory
             race_.draw_picture(target_.view(), frame);
+            if (frame_ % most_waiting == 0) device_.wait_idle();
         } else if (offscreen::is_shot(request_, frame_)) {
             take_shot(frame);
+        } else if (blurs_motion_ && offscreen::is_shot(request_, frame_ + 1)) {
+            race_.draw_picture(target_.view(), frame);  // motion blur compares a picture with the one before
         }
     }
 
     bool is_done() const { return frame_ >= request_.frames || error_; }
     std::uint32_t frame() const { return frame_; }
 
-    std::expected<offscreen::Result, std::string> result() {
+    std::expected<LoadStats, std::string> result() const {
         if (error_) return std::unexpected(*error_);
-        return offscreen::Result{std::move(shots_), race_.load_stats()};
+        return race_.load_stats();
     }
 
     const bool measures = qv_world::switches::is_set("QV_BENCH");
 
 private:
-    void take_shot(qv_sandbox::FrameView frame) {
+    // From where the request looks at the race.
+    qv_sandbox::FrameView seen(qv_sandbox::FrameView frame) const {
         if (request_.powerplay && request_.powerplay->camera) {
             const auto [yaw, distance, height] = *request_.powerplay->camera;
             frame.camera = race_.powerplays->camera(frame.camera, yaw, distance, height);
         }
+        return frame;
+    }
+
+    void take_shot(const qv_sandbox::FrameView& frame) {
         race_.draw(target_.view(), frame);
         auto pixels = device_.read_rgba8(target_);
         if (!pixels) {
             error_ = pixels.error().text;
             return;
         }
-        shots_.push_back({.png = qv_base::encode_png(request_.width, request_.height, *pixels),
-                          .tick = race_.session.sim.ticks(),
-                          .frame = frame_,
-                          .lit = offscreen::lit_share(*pixels),
-                          .mean_change = offscreen::mean_change(previous_, *pixels)});
+        const auto kept = album_({.png = qv_base::encode_png(request_.width, request_.height, *pixels),
+                                  .tick = race_.session.sim.ticks(),
+                                  .frame = frame_,
+                                  .lit = offscreen::lit_share(*pixels),
+                                  .mean_change = offscreen::mean_change(previous_, *pixels)});
+        if (!kept) error_ = kept.error();
         previous_ = std::move(*pixels);
     }
 
@@ -115,8 +128,9 @@ private:
     qv_gpu::Texture target_;
     const qv_sandbox::Script& script_;
     Request request_;
-    std::uint32_t frame_ = 0;  // how many have been run through
-    std::vector<Shot> shots_;
+    const Album& album_;
+    const bool blurs_motion_ = qv_world::switches::is_set("QV_MB");
+    std::uint32_t frame_ = 0;             // how many have been run through
     std::vector<std::uint8_t> previous_;  // pixels of the last shot
     std::optional<std::string> error_;
 };
@@ -155,13 +169,13 @@ private:
 
 }  // namespace
 
-std::expected<offscreen::Result, std::string> offscreen::run(const qv_gpu::Device& device, const qv_render::Caps& caps,
-                                                             const qv_sandbox::Archives& archives,
-                                                             const qv_sandbox::Options& race,
-                                                             const qv_sandbox::Script& script, const Request& request) {
+std::expected<LoadStats, std::string> offscreen::run(const qv_gpu::Device& device, const qv_render::Caps& caps,
+                                                     const qv_sandbox::Archives& archives,
+                                                     const qv_sandbox::Options& race, const qv_sandbox::Script& script,
+                                                     const Request& request, const Album& album) {
     auto session = qv_sandbox::Session::create(archives, race);
     if (!session) return std::unexpected(session.error());
-    Host host(device, caps, archives, race, std::move(*session), script, request);
+    Host host(device, caps, archives, race, std::move(*session), script, request, album);
     if (const auto loaded = host.load_powerplays(archives, race); !loaded) return std::unexpected(loaded.error());
     if (const auto loaded = host.load_hud(archives, race); !loaded) return std::unexpected(loaded.error());
     Stopwatch stopwatch(device);

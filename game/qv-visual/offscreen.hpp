@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -48,15 +49,13 @@ struct Shot {
     float mean_change = 0;    // of all bytes since the picture before; 0 for the first
 };
 
-struct Result {
-    std::vector<Shot> shots;
-    LoadStats stats;
-};
+// Takes each picture as soon as there is one. An error, which is for people, ends the run.
+using Album = std::function<std::expected<void, std::string>(Shot)>;
 
-// With QV_BENCH nothing is kept: it prints how long a frame takes. The error is for people.
-std::expected<Result, std::string> run(const qv_gpu::Device& device, const qv_render::Caps& caps,
-                                       const qv_sandbox::Archives& archives, const qv_sandbox::Options& race,
-                                       const qv_sandbox::Script& script, const Request& request);
+// With QV_BENCH there are no pictures: it prints how long a frame takes. The error is for people.
+std::expected<LoadStats, std::string> run(const qv_gpu::Device& device, const qv_render::Caps& caps,
+                                          const qv_sandbox::Archives& archives, const qv_sandbox::Options& race,
+                                          const qv_sandbox::Script& script, const Request& request, const Album& album);
 
 // Whether a frame becomes a picture.
 bool is_shot(const Request& request, std::uint32_t frame);

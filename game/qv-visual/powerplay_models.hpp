@@ -29,7 +29,9 @@ public:
     // Gives the camera to all that is shown, and adds it to what is drawn.
     void place(const qv_scene::Camera& camera, qv_scene::ViewSlot slot, std::vector<qv_scene::SceneView>& drawn);
 
-    const std::vector<std::string>& missing() const { return missing_; }  // models that no archive has
+    // Of the one that the layer follows: how many models there are to see, and those that no archive has.
+    std::size_t drawable() const { return moving_.size(); }
+    const std::vector<std::string>& missing() const { return missing_; }
 
 private:
     struct Model {

@@ -2,8 +2,11 @@
 
 #include <fmt/format.h>
 
-#include <cstdio>
+#include <array>
 #include <utility>
+
+#include "qv-base/debug.hpp"
+#include "qv-visual/progress.hpp"
 
 namespace qv_visual {
 
@@ -25,9 +28,22 @@ std::expected<void, std::string> RaceOnScreen::load_powerplays(const qv_sandbox:
     powerplays = std::move(*layer);
     powerplay_start_ = start;
     powerplay_models_ = &visual_.show_powerplays(archives, options, *powerplays, session.sim.rest);
-    const std::size_t missing = powerplay_models_->missing().size();
-    if (missing > 0) fmt::print(stderr, "{} models of the power play are missing\n", missing);
+    progress::say(describe_powerplay());
     return {};
+}
+
+std::string RaceOnScreen::describe_powerplay() const {
+    const std::string& name = powerplays->library().definitions[powerplays->current()].name;
+    const auto [x, y, z] = powerplays->focus();
+    return fmt::format("powerplay {} at {}: {} models drawable, {} not found", name,
+                       qv_base::debug(std::array{x, y, z}), powerplay_models_->drawable(),
+                       powerplay_models_->missing().size());
+}
+
+void RaceOnScreen::show_hud(HudLayer layer) {
+    hud_ = std::move(layer);
+    hud_->update(session.sim, 0);
+    hud_->refresh(device_, width_, height_);
 }
 
 void RaceOnScreen::tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Buttons& buttons) {
@@ -45,13 +61,13 @@ void RaceOnScreen::tick(const qv_sandbox::CarControls& controls, const qv_sandbo
 
 qv_sandbox::FrameView RaceOnScreen::frame(float alpha) {
     qv_sandbox::FrameView frame = session.frame(alpha);
-    if (hud) hud->update(session.sim, frame.placement.time);
+    if (hud_) hud_->update(session.sim, frame.placement.time);
     return frame;
 }
 
 void RaceOnScreen::draw(const qv_gpu::TextureView& output, const qv_sandbox::FrameView& frame) {
     draw_picture(output, frame);
-    if (hud) hud->draw(device_, output, width_, height_);
+    if (hud_) hud_->draw(device_, output, width_, height_);
     if (const auto& intro = session.intro()) {
         qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
         letterbox_.draw(encoder, output, width_, height_, intro->letterbox());

@@ -39,6 +39,12 @@ public:
                                                      const qv_sandbox::Options& options, std::string_view name,
                                                      PowerplayStart start);
 
+    // Which power play that is, where it stands, and how many of its models there are to see. Once they are loaded.
+    std::string describe_powerplay() const;
+
+    // Shows the display from now on. Its first picture takes longest, and is drawn here: no frame of the race waits.
+    void show_hud(HudLayer layer);
+
     void tick(const qv_sandbox::CarControls& controls, const qv_sandbox::Buttons& buttons);
 
     // Begins a frame, also one that is not drawn, and tells what it shows: see Session::frame.
@@ -52,7 +58,6 @@ public:
 
     qv_sandbox::Session session;
     std::optional<qv_sandbox::PowerplayLayer> powerplays;  // once they are loaded
-    std::optional<HudLayer> hud;                           // if it is to be seen
     std::uint32_t view = 0;                                // that of Visual::render
 
 private:
@@ -60,6 +65,7 @@ private:
     std::uint32_t width_, height_;  // of the output
     Visual visual_;
     RaceEffects effects_;
+    std::optional<HudLayer> hud_;
     PowerplayModels* powerplay_models_ = nullptr;  // with `powerplays`; the visual's
     PowerplayStart powerplay_start_ = PowerplayStart::ByCars;
     Letterbox letterbox_;

@@ -123,7 +123,10 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
 PowerplayModels& Visual::show_powerplays(const qv_sandbox::Archives& archives, const qv_sandbox::Options& options,
                                          const qv_sandbox::PowerplayLayer& layer,
                                          const std::optional<qv_powerplay::Rest>& rest) {
-    return powerplays_.emplace(*device_, archives, options, layer, rest, textures_, rig_ ? &*rig_ : nullptr);
+    powerplays_.emplace(*device_, archives, options, layer, rest, textures_, rig_ ? &*rig_ : nullptr);
+    if (const std::size_t missing = powerplays_->missing().size(); missing > 0)
+        stats_.left_out.push_back(fmt::format("{} of the power play's models", missing));
+    return *powerplays_;
 }
 
 void Visual::load_sky() {

@@ -107,12 +107,15 @@ std::vector<Row> SettingsScreen::rows() const {
 std::vector<Row> SettingsScreen::main_rows() const {
     static constexpr const char* touch_labels[]{"auto", "on", "off"};
     const auto& touch = settings_.touch;
+    const bool rate_waits = env_.rate && !same_rate(settings_.rate, *env_.rate),
+               adapter_waits = env_.adapter && settings_.adapter != *env_.adapter;
+    const auto when = [](bool waits) { return waits ? ", after restart" : ""; };
     return {
         {"Fullscreen", on_off(settings_.fullscreen)},
         {"Resolution",
          settings_.width == 0 ? "window size" : fmt::format("{} x {}", settings_.width, settings_.height)},
-        {"Display rate", screen::rate_label(settings_.rate)},
-        {"Graphics adapter", adapter_label(settings_.adapter)},
+        {"Display rate", screen::rate_label(settings_.rate) + when(rate_waits)},
+        {"Graphics adapter", adapter_label(settings_.adapter) + when(adapter_waits)},
         {"Touch controller", touch_labels[std::to_underlying(touch.mode)]},
         {"Touch size", percent(touch.scale)},
         {"Touch opacity", percent(touch.opacity)},

@@ -21,6 +21,9 @@ struct Env {
     std::vector<qv_display::AdapterDesc> adapters;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> resolutions;
     std::vector<PadInfo> pads;
+    // With what the program runs until its end, if it tells: another choice says that it has to wait.
+    std::optional<qv_display::RateSetting> rate = {};
+    std::optional<qv_display::Pref> adapter = {};
 };
 
 struct Row {

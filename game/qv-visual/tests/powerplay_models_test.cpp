@@ -35,10 +35,14 @@ TEST_F(DrawnPowerPlay, MovesFromItsStartOn) {
             .every = 140,
             .powerplay = offscreen::PowerplayRequest{
                 .name = "gas", .start = start, .camera = offscreen::PowerplayRequest::Camera{20, 40, 8}}};
-        const auto result = offscreen::run(device, caps, game.archives, {}, qv_sandbox::Script::first_lap(), request);
-        if (!result) throw std::runtime_error(result.error());
         std::vector<bool> changed;
-        for (const offscreen::Shot& shot : result->shots) changed.push_back(shot.mean_change > 0.5f);
+        const auto look = [&](const offscreen::Shot& shot) -> std::expected<void, std::string> {
+            changed.push_back(shot.mean_change > 0.5f);
+            return {};
+        };
+        const auto done =
+            offscreen::run(device, caps, game.archives, {}, qv_sandbox::Script::first_lap(), request, look);
+        if (!done) throw std::runtime_error(done.error());
         return changed;
     };
     EXPECT_THAT(changes(std::nullopt), testing::ElementsAre(false, false, false));

@@ -32,12 +32,23 @@ class DrawnRace : public GpuTest {
 protected:
     static constexpr qv_render::Caps caps = {.depth = qv_gpu::TextureFormat::Depth24Plus, .hdr = true, .r32f = true};
 
-    offscreen::Result run(const DemoGame& game, const offscreen::Request& request, std::uint64_t opponents = 0) {
+    struct Drive {
+        std::vector<offscreen::Shot> shots;
+        LoadStats stats;
+    };
+    Drive run(const DemoGame& game, const offscreen::Request& request, std::uint64_t opponents = 0) {
         qv_sandbox::Options options;
         if (opponents > 0) options.ai = qv_sandbox::AiOptions{.count = opponents};
-        auto result = offscreen::run(device, caps, game.archives, options, qv_sandbox::Script::first_lap(), request);
-        if (!result) throw std::runtime_error(result.error());
-        return std::move(*result);
+        Drive drive;
+        const auto keep = [&](offscreen::Shot shot) -> std::expected<void, std::string> {
+            drive.shots.push_back(std::move(shot));
+            return {};
+        };
+        const auto stats =
+            offscreen::run(device, caps, game.archives, options, qv_sandbox::Script::first_lap(), request, keep);
+        if (!stats) throw std::runtime_error(stats.error());
+        drive.stats = *stats;
+        return drive;
     }
 };
 

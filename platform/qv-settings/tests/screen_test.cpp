@@ -62,6 +62,17 @@ TEST(SettingsScreen, ValuesStepThroughTheirChoices) {
     }
 }
 
+// The program keeps its rate and its graphics card until it ends.
+TEST(SettingsScreen, TellsWhatHasToWaitForARestart) {
+    SettingsScreen screen({.rate = {RateSetting::Hz{60}}},
+                          {.adapters = {{.name = "Card"}}, .rate = RateSetting{}, .adapter = qv_display::Pref{}});
+    EXPECT_EQ(value(screen, "Display rate"), "60 Hz, after restart");
+    EXPECT_EQ(value(screen, "Graphics adapter"), "automatic (discrete first)");
+    select(screen, "Graphics adapter");
+    screen.key(Key::Right);
+    EXPECT_EQ(value(screen, "Graphics adapter"), "Card, after restart");
+}
+
 TEST(SettingsScreen, SavesOnlyChangesAndTriesAgainAfterAFailure) {
     struct FullDisk : Storage {
         std::optional<std::string> load() override { return {}; }
