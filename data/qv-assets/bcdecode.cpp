@@ -141,6 +141,16 @@ std::optional<Pixels> decode(texture::Format format, std::uint32_t width, std::u
     return std::nullopt;
 }
 
+std::optional<Pixels> decode(const texture::Dds& image) {
+    const auto data = image.subresource(0, 0);
+    if (!data) return std::nullopt;
+    if (image.format != texture::Format::Bgra8) return decode(image.format, image.width, image.height, *data);
+    if (data->size() != std::size_t{image.width} * image.height * sizeof(Pixel)) return std::nullopt;
+    Pixels pixels(data->begin(), data->end());
+    for (std::size_t at = 0; at < pixels.size(); at += sizeof(Pixel)) std::swap(pixels[at], pixels[at + 2]);
+    return pixels;
+}
+
 std::optional<Pixels> decode_bc5(std::uint32_t width, std::uint32_t height, std::span<const std::uint8_t> data) {
     return decode_blocks<Bc5>(width, height, data);
 }

@@ -108,9 +108,10 @@ void Loader::prepare(const Inst& car) {
 std::optional<Item> Loader::item_of(Inst instance, const CardFeed& feed, Layer3d& layer) {
     std::vector<Item::TextureSwap> swaps;
     Bank::Overrides overrides;
-    const Bank textures = Bank::open(resident_, containers_, instance.path, true);
+    std::optional<Bank> textures;
     for (const auto& swap : instance.model.swaps) {
-        const auto texture = textures.hash_of(swap.target);
+        if (!textures) textures = Bank::open(resident_, containers_, instance.path, true);
+        const auto texture = textures->hash_of(swap.target);
         layer.stats.swaps.push_back({instance.model.file_name, swap.target, texture.has_value()});
         if (!texture) continue;
         swaps.push_back({*texture, swap});
@@ -173,6 +174,10 @@ Loader::ModelResult Loader::build(const Inst& instance, Bank::Overrides override
     model->missing_textures = textures.missing().size();
     scene.finish();
     if (switches::is_set("QV_FE_TIME")) print_times(instance, *model, textures, start);
+    if (const auto car = car_of(instance.path)) {  // its textures are on the graphics card now, and its files large
+        const std::string folder = fmt::format("/{}/", *car);
+        std::erase_if(containers_, [&](const auto& known) { return known.first.contains(folder); });
+    }
     return model;
 }
 

@@ -16,7 +16,7 @@
 // The textures of the models behind the menus.
 namespace qv_menu {
 
-// Texture containers by their paths, each read once; null for those that the archive lacks.
+// Texture containers by their paths, kept for the next model; null for those that the archive lacks.
 using Containers = std::unordered_map<std::string, std::shared_ptr<const qv_scene::TextureContainer>>;
 
 // What one model finds: pictures that take the place of its own textures, then a few containers in a fixed order.

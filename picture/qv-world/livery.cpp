@@ -248,20 +248,9 @@ std::optional<LiveryPainter::Stickers> LiveryPainter::Stickers::open(const qv_as
 std::optional<Image> LiveryPainter::Stickers::decode(std::size_t image) const {
     if (image >= container.textures.images.size()) return std::nullopt;
     const auto dds = container.textures.dds(container.file, image);
-    const auto bytes = dds ? dds->subresource(0, 0) : std::nullopt;
-    if (!bytes || dds->width == 0 || dds->height == 0) return std::nullopt;
-    Image picture = {dds->width, dds->height, {}};
-    if (dds->format == qv_assets::texture::Format::Bgra8) {
-        picture.rgba.assign(bytes->begin(), bytes->end());
-        for (std::size_t at = 0; at + 4 <= picture.rgba.size(); at += 4)
-            std::swap(picture.rgba[at], picture.rgba[at + 2]);
-    } else {
-        auto pixels = qv_assets::bcdecode::decode(dds->format, dds->width, dds->height, *bytes);
-        if (!pixels) return std::nullopt;
-        picture.rgba = std::move(*pixels);
-    }
-    if (picture.rgba.size() != std::size_t{picture.width} * picture.height * 4) return std::nullopt;
-    return picture;
+    auto pixels = dds ? qv_assets::bcdecode::decode(*dds) : std::nullopt;
+    if (!pixels) return std::nullopt;
+    return Image{dds->width, dds->height, *std::move(pixels)};
 }
 
 std::optional<Image> LiveryPainter::Stickers::named(std::string_view name) const {

@@ -1,15 +1,17 @@
 #include "qv-frontend/bank.hpp"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "qv-assets/bcdecode.hpp"
-#include "qv-base/byte_cursor.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_frontend {
 
+using qv_assets::bytes::Range;
 using qv_assets::texture::Dds;
+using qv_assets::texture::Shape;
 using qv_assets::texture::Sxet;
 
 static std::string stem_of(std::string_view name) {
@@ -23,34 +25,33 @@ static std::string stem_of(std::string_view name) {
 }
 
 // The full-size images of a container that keeps them in its companion.
-static std::optional<std::vector<qv_assets::bytes::Range>> full_size_images(
-    const Sxet& container, std::optional<std::span<const std::uint8_t>> companion) {
+static std::optional<std::vector<Range>> full_size_images(const Sxet& container,
+                                                          const std::optional<Bank::Bytes>& companion) {
     if (!companion || !container.has_streamtex_halves()) return std::nullopt;
     auto images = qv_assets::texture::streamtex_images(*companion);
     return images ? std::optional(*std::move(images)) : std::nullopt;
 }
 
-std::optional<std::size_t> Bank::add_sxet(std::span<const std::uint8_t> container,
-                                          std::optional<std::span<const std::uint8_t>> companion) {
+static std::span<const std::uint8_t> part_of(const Bank::Bytes& file, const Range& range) {
+    return std::span(file).subspan(range.start, range.end - range.start);
+}
+
+std::optional<std::size_t> Bank::add_sxet(Bytes container, std::optional<Bytes> companion) {
     const auto textures = Sxet::parse(container);
     if (!textures) return std::nullopt;
     const auto full_size = full_size_images(*textures, companion);
+    const std::vector<Range>& images = full_size ? *full_size : textures->images;
+    const auto file = std::make_shared<const Bytes>(full_size ? *std::move(companion) : std::move(container));
 
-    const auto picture = [&](std::size_t index) -> std::optional<qv_hud::Image> {
-        if (full_size) {
-            if (index >= full_size->size()) return std::nullopt;
-            const auto& [start, end] = (*full_size)[index];
-            const auto dds = Dds::parse(companion->subspan(start, end - start));
-            return dds ? bank::decode_dds(*dds) : std::nullopt;
-        }
-        const auto dds = textures->dds(container, index);
-        const bool is_placeholder = dds && std::uint64_t{dds->width} * dds->height < 2;
-        return dds && !is_placeholder ? bank::decode_dds(*dds) : std::nullopt;
+    const auto is_picture = [&](const Range& image) {
+        const auto dds = Dds::parse(part_of(*file, image));
+        const bool is_placeholder = !full_size && dds && std::uint64_t{dds->width} * dds->height < 2;
+        return dds && !is_placeholder && dds->shape == Shape::Flat;
     };
     std::size_t added = 0;
     for (std::size_t i = 0; i < textures->names.size(); ++i) {
-        if (auto image = picture(i)) {
-            insert(textures->names[i].second, *std::move(image));
+        if (i < images.size() && is_picture(images[i])) {
+            pictures_.insert_or_assign(stem_of(textures->names[i].second), Packed{file, images[i], {}});
             ++added;
         } else {
             ++skipped_;
@@ -60,19 +61,29 @@ std::optional<std::size_t> Bank::add_sxet(std::span<const std::uint8_t> containe
 }
 
 bool Bank::load(const Source& source, const ContainerPair& files) {
-    const auto container = source.read(files.container);
+    auto container = source.read(files.container);
     if (!container) return true;
-    const auto companion = files.companion.empty() ? std::nullopt : source.read(files.companion);
-    return add_sxet(*container, companion).has_value();
+    auto companion = files.companion.empty() ? std::nullopt : source.read(files.companion);
+    return add_sxet(*std::move(container), std::move(companion)).has_value();
 }
 
 void Bank::insert(std::string_view name, qv_hud::Image image) {
-    images_[stem_of(name)] = std::make_shared<const qv_hud::Image>(std::move(image));
+    pictures_.insert_or_assign(stem_of(name), std::make_shared<const qv_hud::Image>(std::move(image)));
 }
 
 std::shared_ptr<const qv_hud::Image> Bank::get(std::string_view stem) const {
-    const auto found = images_.find(qv_base::ascii_lower(stem));
-    return found == images_.end() ? nullptr : found->second;
+    const auto found = pictures_.find(qv_base::ascii_lower(stem));
+    if (found == pictures_.end()) return nullptr;
+    const auto* packed = std::get_if<Packed>(&found->second);
+    if (!packed) return std::get<std::shared_ptr<const qv_hud::Image>>(found->second);
+    if (auto image = packed->in_use.lock()) return image;
+
+    const auto dds = Dds::parse(part_of(*packed->file, packed->dds));
+    auto decoded = dds ? bank::decode_dds(*dds) : std::nullopt;
+    if (!decoded) return nullptr;
+    auto image = std::make_shared<const qv_hud::Image>(*std::move(decoded));
+    packed->in_use = image;
+    return image;
 }
 
 // Movies want colours that were not multiplied by their alpha.
@@ -86,22 +97,10 @@ static void divide_by_alpha(std::vector<std::uint8_t>& rgba) {
 }
 
 std::optional<qv_hud::Image> bank::decode_dds(const Dds& dds) {
-    using qv_assets::texture::Format;
-    using qv_assets::texture::Shape;
-    const auto data = dds.shape == Shape::Flat ? dds.subresource(0, 0) : std::nullopt;
-    if (!data) return std::nullopt;
-
-    std::optional<std::vector<std::uint8_t>> rgba;
-    if (dds.format == Format::Bgra8) {
-        rgba.emplace(data->begin(), data->begin() + static_cast<std::ptrdiff_t>(data->size() / 4 * 4));
-        for (std::size_t pixel = 0; pixel < rgba->size(); pixel += 4) std::swap((*rgba)[pixel], (*rgba)[pixel + 2]);
-    } else {
-        rgba = qv_assets::bcdecode::decode(dds.format, dds.width, dds.height, *data);
-    }
+    auto rgba = dds.shape == Shape::Flat ? qv_assets::bcdecode::decode(dds) : std::nullopt;
     if (!rgba) return std::nullopt;
     if (dds.premultiplied) divide_by_alpha(*rgba);
-    qv_hud::Image image{*std::move(rgba), static_cast<int>(dds.width), static_cast<int>(dds.height)};
-    return image.is_whole() ? std::optional(std::move(image)) : std::nullopt;
+    return qv_hud::Image{*std::move(rgba), static_cast<int>(dds.width), static_cast<int>(dds.height)};
 }
 
 std::optional<Bank> load_bank(const Source& source, const ContainerPair& files) {

@@ -48,16 +48,25 @@ std::shared_ptr<const qv_hud::Localizer> localizer_of(std::shared_ptr<const Dict
 }
 
 MoviePtr Assets::movie(const Source& source, std::string_view path) const {
-    const auto bytes = source.read(path);
-    if (!bytes) return nullptr;
-    const auto file = qv_gfx_formats::GfxFile::parse(*bytes);
-    if (!file) return nullptr;
+    std::vector<MoviePtr> one = movies(source, path, 1);
+    return one.empty() ? nullptr : std::move(one.front());
+}
 
-    auto movie = std::make_unique<qv_hud::Movie>(*file, fonts);
-    if (movie->width() <= 0 || movie->height() <= 0) return nullptr;  // no size would fit it to the screen
-    movie->attach_bitmaps([&](std::string_view stem) { return bank->get(stem); });
-    movie->set_localizer(localizer);
-    return movie;
+std::vector<MoviePtr> Assets::movies(const Source& source, std::string_view path, std::size_t count) const {
+    const auto bytes = source.read(path);
+    if (!bytes) return {};
+    const auto file = qv_gfx_formats::GfxFile::parse(*bytes);
+    if (!file) return {};
+
+    std::vector<MoviePtr> movies;
+    for (std::size_t i = 0; i < count; ++i) {
+        auto movie = std::make_unique<qv_hud::Movie>(*file, fonts);
+        if (movie->width() <= 0 || movie->height() <= 0) return {};  // no size would fit it to the screen
+        movie->attach_bitmaps([&](std::string_view stem) { return bank->get(stem); });
+        movie->set_localizer(localizer);
+        movies.push_back(std::move(movie));
+    }
+    return movies;
 }
 
 Frame Frame::of(const qv_hud::Canvas& canvas) {
@@ -115,11 +124,8 @@ std::optional<MainMenu> MainMenu::create(const Assets& assets, const Source& sou
     if (items.empty()) qv_base::fatal("a main menu without entries");
     auto bar = PromptBar::create(assets, source);
     if (!bar) return std::nullopt;
-    std::vector<MoviePtr> movies;
-    for (std::size_t i = 0; i < items.size(); ++i) {
-        movies.push_back(assets.movie(source, "ui/frontend/flash/fe_mediamodule03_movie.gfx"));
-        if (!movies.back()) return std::nullopt;
-    }
+    auto movies = assets.movies(source, "ui/frontend/flash/fe_mediamodule03_movie.gfx", items.size());
+    if (movies.empty()) return std::nullopt;
     return MainMenu(*std::move(bar), std::move(items), std::move(movies), assets);
 }
 

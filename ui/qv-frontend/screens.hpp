@@ -31,6 +31,9 @@ struct Assets {
     static std::optional<Assets> load(const Source& source, std::size_t language);
 
     MoviePtr movie(const Source& source, std::string_view path) const;  // null when it is missing or broken
+
+    // So many that play the same file, which is read once; none when it is missing or broken.
+    std::vector<MoviePtr> movies(const Source& source, std::string_view path, std::size_t count) const;
 };
 
 // Lets movies ask the dictionary for their texts.

@@ -158,6 +158,14 @@ TEST(RaceAudio, TellsWhichSoundsAreDamaged) {
         "1 of the events' sounds cannot be played, such as menu#0 tick.wav: tick: FormatError(\"no MPEG frame\")");
 }
 
+TEST(RaceAudio, MenusHaveTheirEvents) {
+    Events events = menu_event_bank(resident_sounds());
+    EXPECT_THAT(events.problems, IsEmpty());
+    EXPECT_THAT(events.bank.projects(), SizeIs(1));
+    for (const char* event : {"Menu/Menu/Menu_up", "Menu/Menu/PromptConfirm", "Menu/Menu/PromptBack"})
+        EXPECT_TRUE(events.bank.has_event(event)) << event;
+}
+
 TEST(RaceAudio, GivesDriversEnginesOfTheirOwn) {
     const ArkSource& resident = resident_sounds();
     Events events = event_bank(resident);

@@ -126,6 +126,17 @@ TEST_F(Audio, LeavesOutWhatIsSwitchedOff) {
     EXPECT_THAT(block, testing::Each(0));
 }
 
+TEST_F(Audio, MenusAreSilentUntilSomethingHappens) {
+    write("debug_surface.fsb", demo::sound_bank::write({sound("DryTarmac_Skid1")}));
+    const Assembled menus =
+        assemble({.game_folder = folder_, .only_events = true}, {.channels = 2, .sample_rate = 8000});
+    EXPECT_THAT(menus.game.sounds().report(), Contains(HasSubstr("Skid: STAND-IN"))) << "read in vain";
+    std::vector<float> block(2000);
+    const std::scoped_lock lock(menus.game.mixer()->mutex);
+    for (int i = 0; i < 2; ++i) menus.game.mixer()->mixer.render(block);
+    EXPECT_THAT(block, testing::Each(0));
+}
+
 TEST(OutputBackend, TellsWhyThereIsNoSound) {
     EXPECT_EQ(OutputBackend::open(nullptr).error(), "no output device");
     const auto device = std::make_unique<qv_sound::SilentOutputDevice>(

@@ -34,6 +34,7 @@ TEST(TextureBank, FindsPicturesByStem) {
     EXPECT_EQ(car->width, 4);
     EXPECT_EQ(car->height, 4);
     EXPECT_THAT(std::span(car->rgba).first(4), ElementsAre(30, 20, 10, 40));
+    EXPECT_EQ(bank.get("car_select"), car);  // decoded once for all who show it
     EXPECT_TRUE(bank.get("logo_dxt2"));
     for (const char* name : {"car_select_dxt5", "logo", "sky", "dot"}) EXPECT_FALSE(bank.get(name)) << name;
     EXPECT_FALSE(bank.add_sxet(Bytes{'S', 'X', 'E', 'T'}));
@@ -70,10 +71,17 @@ TEST(TextureBank, UndoesPremultipliedAlpha) {
 
 TEST(TextureBank, SurvivesDamage) {
     const auto files = demo::textures::streamed_container({{{1, "a", picture(4, {})}, picture(8, {})}});
-    qv_base::expect_survives_damage(files.container,
-                                    [&](auto file) { return Bank().add_sxet(file, files.companion).has_value(); });
-    qv_base::expect_survives_damage(files.companion,
-                                    [&](auto file) { return Bank().add_sxet(files.container, file).has_value(); });
+    const auto reads = [](const Bytes& container, const Bytes& companion) {
+        Bank bank;
+        const auto added = bank.add_sxet(container, companion);
+        return added == 1 && bank.get("a");
+    };
+    qv_base::expect_survives_damage(files.container, [&](auto file) {
+        return reads({file.begin(), file.end()}, files.companion);
+    });
+    qv_base::expect_survives_damage(files.companion, [&](auto file) {
+        return reads(files.container, {file.begin(), file.end()});
+    });
 }
 
 }  // namespace
