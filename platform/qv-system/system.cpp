@@ -90,9 +90,7 @@ std::string back_trace() {
 #else
 
 std::vector<std::string> arguments(int count, char** values) {
-    std::vector<std::string> texts;
-    for (int i = 1; i < count; ++i) texts.push_back(qv_base::repair_utf8(values[i]));
-    return texts;
+    return count > 0 ? std::vector<std::string>(values + 1, values + count) : std::vector<std::string>();
 }
 
 std::optional<std::filesystem::path> executable_path() {

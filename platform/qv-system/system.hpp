@@ -6,7 +6,8 @@
 #include <utility>
 #include <vector>
 
-// What the standard library does not tell of the process and its machine. All texts are UTF-8.
+// What the standard library does not tell of the process and its machine. All texts are UTF-8, but on Linux arguments
+// and variables are the bytes that were given, which may name a file and be no text: qv_base::is_utf8 tells.
 namespace qv_system {
 
 // The arguments after the program's name. Call it first: it also lets the console show UTF-8.
@@ -14,7 +15,7 @@ std::vector<std::string> arguments(int count, char** values);
 
 std::optional<std::filesystem::path> executable_path();
 
-// Nothing when unset. On Linux a value may be something else than text: qv_base::is_utf8 tells.
+// Nothing when unset.
 std::optional<std::string> environment(const std::string& name);
 std::vector<std::pair<std::string, std::string>> environment_variables();  // in the system's order
 

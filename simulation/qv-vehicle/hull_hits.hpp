@@ -16,11 +16,13 @@ struct HullHits {
         float since = 99999;  // s, since the last one
     };
     Touch vehicles, world, barriers;
+    Touch as_wreckage;                // of a car that is itself a piece of a wreck, by other pieces
     bool hit_while_crashing = false;  // another vehicle hit the wreck in this tick
     std::size_t ended = 0;            // contacts since the last tick; from the contact listener, as is the next one
     std::size_t loose_pieces = 0;     // knocked out of the way since the last tick
 
-    // Impacts are contacts with speed in them. Each weighs from 0 to 1: how straight it came from ahead.
+    // Impacts are contacts with speed in them, or with a hazard. Each weighs from 0 to 1: how straight it came from
+    // ahead.
     int impacts = 0;  // in this tick, as are the next two
     float heaviest = 0, weight = 0;
 

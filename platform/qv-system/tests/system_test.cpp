@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 
 namespace qv_system {
 namespace {
@@ -17,6 +18,15 @@ TEST(System, KnowsItsProgramAndItsEnvironment) {
     EXPECT_FALSE(environment("QV_NOBODY_SETS_THIS"));
     EXPECT_FALSE(back_trace().empty());
 }
+
+#ifndef _WIN32
+TEST(System, LeavesArgumentsAsTheyAreSinceAnyBytesNameAFile) {
+    std::string program = "qv-native", folder = "/games/caf\xE9";
+    std::array values{program.data(), folder.data()};
+    EXPECT_EQ(arguments(2, values.data()), std::vector{folder});
+    EXPECT_TRUE(arguments(0, nullptr).empty());
+}
+#endif
 
 }  // namespace
 }  // namespace qv_system

@@ -471,6 +471,19 @@ TEST(Car, JudgesItsContactsAgainWhenItIsAskedTo) {
     }
 }
 
+TEST(Car, KnowsTheBarrierThatItHasHit) {
+    const qv_vehicle::Piece barrier{.type = qv_vehicle::Piece::Type::Barrier, .live = true};
+    TestTrack track;
+    track.world.add_body({.shape = {qv_physics::Box{{5, 1, 1}}},
+                          .transform = {{}, {0, 1, 6}},
+                          .filter_info = qv_vehicle::layer::environment,
+                          .user_word = barrier.word()});
+    track.run(120, {.throttle = 0.5f});
+    const qv_vehicle::HullHits& hits = track.car.sim().hull_hits;
+    EXPECT_NEAR(hits.barrier_point.z, 5, 0.1f);
+    EXPECT_LT(hits.barrier_normal.z, -0.9f);
+}
+
 TEST(Car, DrivesTheSameWayEveryTime) {
     const auto drive = [] {
         TestTrack track;

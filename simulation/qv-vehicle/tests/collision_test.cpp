@@ -190,5 +190,55 @@ TEST(ChassisContacts, AreSeenFromTheCar) {
     EXPECT_EQ(contacts.events[1].closing_speed(), -6);
 }
 
+TEST(ChassisContacts, TellWhatPiecesSayOfThemselves) {
+    using enum Piece::Type;
+    using enum qv_physics::PairClass;
+    struct Case {
+        qv_physics::PairClass pair;
+        std::uint32_t touched;
+        Piece car, other;
+        std::uint32_t layer;
+        int part;
+    };
+    const Case cases[] = {
+        {VehicleAndKeyframed, layer::keyframed, {}, {}, layer::keyframed, 3},
+        {VehicleAndKeyframed, layer::keyframed, {}, {.part = 200}, layer::keyframed, 200},
+        {VehicleAndEnvironment, layer::environment, {}, {.has_parts = true}, layer::environment, 2},
+        {VehicleAndEnvironment, layer::environment, {}, {.has_parts = true, .part = 7}, layer::environment, 3},
+        {PropAndPiece, layer::piece, {}, {.type = Hazard, .live = true}, layer::loose_prop, 3},
+        {PieceAndRemains, layer::piece, {}, {}, layer::remains, 3},
+        {PieceAndWreck, layer::piece, {.type = Wreckage, .live = true}, {}, layer::wreck, 3},
+        {PieceAndWreck, layer::piece, {.type = Wreckage}, {}, layer::piece, 3},
+    };
+    for (const Case& c : cases) {
+        qv_physics::ContactEvent contact;
+        contact.body_b = 1;
+        contact.pair_class = c.pair;
+        contact.layer_a = c.touched;
+        contact.user_a = c.other.word();
+        contact.user_b = c.car.word();
+        ChassisContacts contacts;
+        contacts.add(contact, 1, {});
+        const ContactEvent& event = contacts.events.at(0);
+        const auto label = ::testing::Message() << "case " << &c - cases;
+        EXPECT_EQ(event.layer, c.layer) << label;
+        EXPECT_EQ(event.part, c.part) << label;
+        EXPECT_EQ(event.other.type, c.other.type) << label;
+        EXPECT_EQ(event.other.live, c.other.live) << label;
+    }
+}
+
+TEST(Crash, NamesThePartThatWasHitWhenThatIsCertain) {
+    ContactEvent hit{.layer = layer::keyframed, .normal = {0, 0, -1}, .velocities = {{0, 0, 40}, {}}, .part = 7};
+    const auto part = [&](bool one_impact) {
+        SimpleBody body = moving_car({});
+        return contact::process_events(section, {.one_impact = one_impact}, std::array{hit}, body).crash.value().part;
+    };
+    EXPECT_EQ(part(true), 7);
+    EXPECT_EQ(part(false), -1);
+    hit.layer = layer::barrier;
+    EXPECT_EQ(part(false), 7);
+}
+
 }  // namespace
 }  // namespace qv_vehicle

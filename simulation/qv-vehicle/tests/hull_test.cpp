@@ -49,6 +49,35 @@ TEST(HullHits, TellWhatWasTouchedAndHowHard) {
     EXPECT_EQ(hits.first_side, -1);
 }
 
+TEST(HullHits, CountPiecesOnlyWhileTheyAreLive) {
+    using enum Piece::Type;
+    const SimpleBody body = test_car_body();
+    const V3 place{4, 5, 6}, back{0, 0, -1};
+    const auto hits = [&](std::uint32_t layer, const Piece& car, const Piece& other) {
+        HullHits found;
+        const ContactEvent slow{.layer = layer, .position = place, .normal = back, .car = car, .other = other};
+        found.update(std::array{slow}, false, false, body, dt);
+        return found;
+    };
+    for (const auto type : {Hazard, OtherHazard}) {
+        EXPECT_EQ(hits(layer::loose_prop, {}, {.type = type, .live = true}).impacts, 1);
+        EXPECT_EQ(hits(layer::loose_prop, {}, {.type = type}).impacts, 0);
+    }
+    EXPECT_EQ(hits(layer::loose_prop, {}, {.type = Loose, .live = true}).impacts, 0);
+
+    const Piece live_barrier{.type = Barrier, .live = true};
+    EXPECT_EQ(hits(layer::barrier, {}, live_barrier).barriers.contacts, 1);
+    EXPECT_EQ(hits(layer::barrier, {}, {.type = Barrier}).barriers.contacts, 0);
+    EXPECT_EQ(hits(layer::barrier, {}, {}).barriers.contacts, 1) << "it says nothing of itself";
+    const HullHits in_the_level = hits(layer::environment, {}, live_barrier);
+    EXPECT_EQ(in_the_level.barrier_point, place);
+    EXPECT_EQ(in_the_level.barrier_normal, back);
+    EXPECT_EQ(in_the_level.world.contacts, 1);
+
+    EXPECT_EQ(hits(layer::wreck, {.type = Wreckage, .live = true}, {}).as_wreckage.contacts, 1);
+    EXPECT_EQ(hits(layer::wreck, {}, {}).as_wreckage.contacts, 0);
+}
+
 TEST(ContactFrame, LaysNormalsAcrossTheCar) {
     const V3 up{0, 1, 0};
     EXPECT_EQ(contact_frame::reject_unit(up, {3, 5, 0}), (V3{1, 0, 0}));
