@@ -24,6 +24,9 @@ using Clock = std::chrono::steady_clock;
 constexpr std::string_view main_menu = "FE_main_menu", vehicle_select = "FE_vehicle_select";
 const std::string vehicle_key_start = std::string(vehicle_select) + "/";
 
+// Each vehicle that is loaded in advance stops the picture for a moment, so that waits until everything stands still.
+constexpr float calm = 1;  // s, as long as the camera is on its way
+
 // Its layer has the same name. Races have none.
 std::string_view screen_of(Stage stage) {
     switch (stage) {
@@ -111,15 +114,16 @@ void Backdrop::prepare_with(std::uint32_t width, std::uint32_t height, Stage sta
         transition_ = current_ ? 0 : 1;  // the first screen is there at once
         current_ = key;
         if (kept_) kept_->is_outdated = true;
-    } else if (vehicle && transition_ >= 1) {
-        prepare_next(*vehicle, screen == vehicle_select);
+        since_change_ = 0;
     }
     if (screen == main_menu && menu.selected() != selected_) {
         selected_ = menu.selected();
         Layer3d& shown = layers_.at(key);
         shown.retarget(instances(*layer, menu.count(), selected_));
         shown.refeed(card_feed(stills_, &menu));
+        since_change_ = 0;
     }
+    if (vehicle && since_change_ >= calm) prepare_next(*vehicle, stage);
 }
 
 void Backdrop::load(const std::string& key, const Layer& layer, const std::optional<std::string>& vehicle,
@@ -145,8 +149,10 @@ void Backdrop::load(const std::string& key, const Layer& layer, const std::optio
     layers_.insert_or_assign(key, std::move(loaded));
 }
 
-// One vehicle a frame: the highlighted one, then the next one and the one before.
-void Backdrop::prepare_next(const std::string& vehicle, bool with_neighbours) {
+// The highlighted vehicle, then the next one and the one before: those already where a race is chosen, so that nothing
+// stops while players step through the vehicles.
+void Backdrop::prepare_next(const std::string& vehicle, Stage stage) {
+    const bool with_neighbours = stage != Stage::Title && stage != Stage::MainMenu && stage != Stage::Settings;
     std::vector<std::string> wanted = {vehicle};
     const std::vector<std::string>& all = setup_.vehicles;
     const auto place = static_cast<std::size_t>(std::ranges::find(all, vehicle) - all.begin());
@@ -157,6 +163,7 @@ void Backdrop::prepare_next(const std::string& vehicle, bool with_neighbours) {
     const auto next = std::ranges::find_if(wanted, [&](const std::string& v) { return !prepared_.contains(v); });
     if (next == wanted.end()) return;
     prepared_.insert(*next);
+    since_change_ = 0;
     const Layer* layer = map_.layer(vehicle_select);
     if (const auto car = layer ? car_instance(*layer, *next) : std::nullopt) loader_->prepare(*car);
 }
@@ -175,6 +182,7 @@ bool Backdrop::render(const qv_gpu::TextureView& target, std::uint32_t width, st
     Layer3d& layer = shown->second;
     const bool is_at_rest = transition_ >= 1 && layer.is_at_rest();  // and was drawn so
     transition_ += dt;
+    since_change_ += dt;
     time_ += dt;
     layer.advance(dt);
 

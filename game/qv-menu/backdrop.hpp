@@ -37,8 +37,8 @@ public:
     // Whether prepare_with will take a while. The vehicle is the highlighted one, if there is any.
     bool needs_load(qv_frontend::Stage stage, const std::optional<std::string>& vehicle) const;
 
-    // Before each frame. A screen without a scene keeps the one before. The size is that of the picture. Once the
-    // camera has arrived, the vehicles are loaded that the player may want to see next.
+    // Before each frame. A screen without a scene keeps the one before. The size is that of the picture. While
+    // nothing moves, the vehicles are loaded that the player may want to see next.
     void prepare_with(std::uint32_t width, std::uint32_t height, qv_frontend::Stage stage,
                       const std::optional<std::string>& vehicle, qv_frontend::MainMenu& menu);
 
@@ -55,7 +55,7 @@ private:
         std::uint32_t width, height;
     };
     Size drawn_size(std::uint32_t width, std::uint32_t height);
-    void prepare_next(const std::string& vehicle, bool with_neighbours);
+    void prepare_next(const std::string& vehicle, qv_frontend::Stage stage);
     void load(const std::string& key, const qv_frontend::map::Layer& layer, const std::optional<std::string>& vehicle,
               qv_frontend::MainMenu& menu, const Size& size);
 
@@ -71,8 +71,9 @@ private:
     std::size_t selected_ = 0;        // of the main menu, as its cards stand
     std::set<std::string> prepared_;  // vehicles that were loaded in advance
     std::optional<qv_camera::Camera> from_, to_;
-    float transition_ = 1;  // of the camera, from 0 to 1
-    float time_ = 0;        // s
+    float transition_ = 1;    // of the camera, from 0 to 1
+    float since_change_ = 0;  // s since the scene changed, or since a vehicle was loaded in advance
+    float time_ = 0;          // s
 };
 
 namespace backdrop {

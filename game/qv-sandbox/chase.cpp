@@ -7,11 +7,25 @@ namespace qv_sandbox {
 
 using qv_camera::CameraHit;
 using qv_camera::ChaseTarget;
+using qv_math::V3;
 
-std::optional<CameraHit> PhysCamera::cast_box(const qv_math::V3& from, const qv_math::V3& to, const qv_math::V3&,
-                                              const qv_camera::Basis&) {
-    const auto hit = world_.cast_ray(from, to, qv_physics::layer::camera_probe, car_);
-    return hit ? std::optional(CameraHit{hit->fraction, hit->normal}) : std::nullopt;
+// A ray along the middle and one along each corner's way. The faster the car, the narrower a box is asked for, but
+// every part of the near plane that lies in a wall is a hole in the picture: so the sweep is always as wide as that
+// plane.
+std::optional<CameraHit> PhysCamera::cast_box(const V3& from, const V3& to, const V3& half_extents,
+                                              const qv_camera::Basis& axes) {
+    constexpr float near_plane = 0.2f;  // m, half its width on a wide screen
+    std::optional<CameraHit> first;
+    const auto cast = [&](float side, float up) {
+        const V3 aside = axes.side * (side * near_plane) + axes.up * (up * half_extents.y);
+        const auto hit = world_.cast_ray(from + aside, to + aside, qv_physics::layer::camera_probe, car_);
+        if (hit && (!first || hit->fraction < first->fraction)) first = {hit->fraction, hit->normal};
+    };
+    cast(0, 0);
+    for (const float side : {-1.f, 1.f}) {
+        for (const float up : {-1.f, 1.f}) cast(side, up);
+    }
+    return first;
 }
 
 Chase::Chase(qv_camera::ChaseParams chase, const ChaseTarget& car, std::optional<qv_camera::BumperParams> bumper,

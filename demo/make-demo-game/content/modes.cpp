@@ -132,9 +132,10 @@ Groups survival() {
             group.entries.push_back({std::to_string(i) + " Initial distance from racing line", 100 + 180 * i});
         return group;
     };
+    // A wrecked car goes on behind the next truck, which may be a long way ahead: this has to cost more than braking.
     ParameterGroup wreck = {
         "WreckSequence",
-        {{"Wreck time in seconds", 2}, {"Wreck time for AI in seconds", 2}, {"Post-crash rolling start speed", 60}}};
+        {{"Wreck time in seconds", 2}, {"Wreck time for AI in seconds", 2}, {"Post-crash rolling start speed", 20}}};
     for (int place = 1; place <= 8; ++place)
         wreck.entries.push_back({"Wreck time scale for Position " + std::to_string(place), 1});
     return {
@@ -165,7 +166,7 @@ Groups survival() {
 Groups truck() {
     return {
         {"cNemesisLevelComponent/Trucks Overtake", {{"Level Increase Per Overtake", 1}}},
-        {"cNemesisLevelComponent/Player Wrecked", {{"Levels To Lose When Player Wrecked", 3}}},
+        {"cNemesisLevelComponent/Player Wrecked", {{"Levels To Lose When Player Wrecked", 1}}},
         {"cNemesisLevelComponent/Player Max Speed Adjust", {{"80 MPH Percentage", 0.9}, {"160 MPH Percentage", 1.3}}},
         {"cNemesisTruckAIComponent",
          {{"Drive Speed", 55},
@@ -308,8 +309,9 @@ void add_modes(Game& game) {
         long_text_of("/RaceSetupOverlay", opponents()));
 
     // With a crash text, hits wreck the player's car in a survival. What it leaves out are the engine's own values.
-    resident.push_back({"vehicles/crashstate/generic.params",
-                        params::write("/Vehicles/CrashState/Config/Generic", {{"Common", {{"Centre of mass.y", 0.6}}}})});
+    resident.push_back(
+        {"vehicles/crashstate/generic.params",
+         params::write("/Vehicles/CrashState/Config/Generic", {{"Common", {{"Centre of mass.y", 0.6}}}})});
 }
 
 }  // namespace demo

@@ -77,8 +77,7 @@ Point tipped(const Point& point, float angle) {
     const Point axis = cross({0, 1, 0}, ahead_of(gas_tank().heading));
     const Point arm = point - hinge();
     const float along = arm[0] * axis[0] + arm[1] * axis[1] + arm[2] * axis[2];
-    return hinge() + cos(angle) * arm + sin(angle) * cross(axis, arm) +
-           ((1 - cos(angle)) * along) * axis;
+    return hinge() + cos(angle) * arm + sin(angle) * cross(axis, arm) + ((1 - cos(angle)) * along) * axis;
 }
 
 BonePose pose_at(float angle) {
@@ -114,9 +113,8 @@ ModelPart tank_part(std::string_view material) {
         std::vector<Point> row;
         for (int corner = 0; corner <= corners; ++corner) {
             const float round = 2 * half_turn * static_cast<float>(corner) / corners;
-            row.push_back(Point{0, GasTank::height, 0} + GasTank::radius * Point{sin(up) * cos(round),
-                                                                                 -cos(up),
-                                                                                 sin(up) * sin(round)});
+            row.push_back(Point{0, GasTank::height, 0} +
+                          GasTank::radius * Point{sin(up) * cos(round), -cos(up), sin(up) * sin(round)});
         }
         rows.push_back(std::move(row));
     }

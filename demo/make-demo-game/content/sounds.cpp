@@ -19,24 +19,21 @@ using namespace sounds;
 // Sheet metal that is hit: a thud, a crunch, and a few notes that ring after it. `size` goes from 0 to 1.
 Sound impact(const std::string& name, float size, std::uint32_t seed) {
     const float length = 0.25f + 0.6f * size, pitch = 1 + 0.07f * static_cast<float>(seed % 5);
-    return single(name, length, 0.4f + 0.35f * size,
-                  [=, noise = Noise{seed}, crunch = Filter(), rattle = Filter()](float t) mutable {
-                      const float hiss = noise.next(), decay = 6 / length;
-                      const float thud =
-                          sine((50 + 25 * size) * t + 3 * (1 - exp(-20 * t))) * exp(-decay * 1.5f * t);
-                      const float body =
-                          crunch.band(hiss, (500 + 900 * exp(-12 * t)) * pitch, 0.8f) * exp(-decay * 1.2f * t);
-                      const float shake =
-                          rattle.band(hiss, 2600 * pitch, 2) * exp(-decay * t) * (0.6f + 0.4f * sine(31 * t));
-                      float ringing = 0;
-                      constexpr float notes[] = {412, 677, 1130, 1741};
-                      for (const float note : notes)
-                          ringing += sine(note * pitch * t) * exp(-t * (10 + note / 120));
-                      // Small loudspeakers have no thud: the crunch alone must tell of a crash, through the noise of an
-                      // engine. It is driven hard, which makes it louder at the same peak.
-                      const float sum = (0.25f + 0.25f * size) * thud + 5 * body + 3 * shake + 0.08f * ringing;
-                      return sum / (0.3f + std::abs(sum));
-                  });
+    return single(
+        name, length, 0.4f + 0.35f * size,
+        [=, noise = Noise{seed}, crunch = Filter(), rattle = Filter()](float t) mutable {
+            const float hiss = noise.next(), decay = 6 / length;
+            const float thud = sine((50 + 25 * size) * t + 3 * (1 - exp(-20 * t))) * exp(-decay * 1.5f * t);
+            const float body = crunch.band(hiss, (500 + 900 * exp(-12 * t)) * pitch, 0.8f) * exp(-decay * 1.2f * t);
+            const float shake = rattle.band(hiss, 2600 * pitch, 2) * exp(-decay * t) * (0.6f + 0.4f * sine(31 * t));
+            float ringing = 0;
+            constexpr float notes[] = {412, 677, 1130, 1741};
+            for (const float note : notes) ringing += sine(note * pitch * t) * exp(-t * (10 + note / 120));
+            // Small loudspeakers have no thud: the crunch alone must tell of a crash, through the noise of an
+            // engine. It is driven hard, which makes it louder at the same peak.
+            const float sum = (0.25f + 0.25f * size) * thud + 5 * body + 3 * shake + 0.08f * ringing;
+            return sum / (0.3f + std::abs(sum));
+        });
 }
 
 // Rubber that slides: three narrow bands that waver a little, over a hiss.
@@ -228,11 +225,12 @@ void add_swooshes(Game& game) {
     std::vector<Sound> bank;
     EventFolder events{.name = "Swooshes", .events = {}};
     for (const auto& [name, sound] : overhead) {
-        events.events.push_back(
-            {.name = name,
-             .layers = {{.parameter = 0,
-                         .sounds = {{.choice = static_cast<std::uint16_t>(bank.size()), .length = 1, .fade_in = 0.5f}}}},
-             .parameters = {{"speed"}}});
+        events.events.push_back({.name = name,
+                                 .layers = {{.parameter = 0,
+                                             .sounds = {{.choice = static_cast<std::uint16_t>(bank.size()),
+                                                         .length = 1,
+                                                         .fade_in = 0.5f}}}},
+                                 .parameters = {{"speed"}}});
         bank.push_back(sound);
     }
     add_project(game, "swooshes/swooshes", {.name = "Swooshes", .folders = {events}, .choices = {}}, bank);

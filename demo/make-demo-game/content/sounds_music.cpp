@@ -56,14 +56,12 @@ private:
 };
 
 void kick(Mix& mix, int at) {
-    mix.add(at, 0.28f, 0.9f, 0,
-            [](float t) { return sine(46 * t + 1.6f * (1 - exp(-28 * t))) * exp(-9 * t); });
+    mix.add(at, 0.28f, 0.9f, 0, [](float t) { return sine(46 * t + 1.6f * (1 - exp(-28 * t))) * exp(-9 * t); });
 }
 
 void snare(Mix& mix, int at) {
     mix.add(at, 0.22f, 0.45f, 0.1f, [noise = Noise{7}, band = Filter()](float t) mutable {
-        return 1.4f * band.band(noise.next(), 1900, 0.6f) * exp(-17 * t) +
-               0.5f * sine(185 * t) * exp(-26 * t);
+        return 1.4f * band.band(noise.next(), 1900, 0.6f) * exp(-17 * t) + 0.5f * sine(185 * t) * exp(-26 * t);
     });
 }
 
@@ -79,8 +77,8 @@ void bass(Mix& mix, int at, int note, int steps) {
     mix.add(at, seconds, 0.5f, 0, [=](float t) {
         float wave = 0;
         for (int i = 1; i <= 7; ++i)
-            wave += sine(hz * static_cast<float>(i) * t) / static_cast<float>(i) *
-                    exp(-static_cast<float>(i) * 2.2f * t);
+            wave +=
+                sine(hz * static_cast<float>(i) * t) / static_cast<float>(i) * exp(-static_cast<float>(i) * 2.2f * t);
         return wave * exp(-2 * t);
     });
 }
@@ -88,8 +86,7 @@ void bass(Mix& mix, int at, int note, int steps) {
 void pluck(Mix& mix, int at, int note, float loudness, float side) {
     const float hz = pitch(note);
     mix.add(at, 0.5f, loudness, side, [=](float t) {
-        return (sine(hz * t + 0.25f * sine(2 * hz * t) * exp(-14 * t)) +
-                0.2f * sine(3.003f * hz * t) * exp(-12 * t)) *
+        return (sine(hz * t + 0.25f * sine(2 * hz * t) * exp(-14 * t)) + 0.2f * sine(3.003f * hz * t) * exp(-12 * t)) *
                exp(-7 * t);
     });
 }

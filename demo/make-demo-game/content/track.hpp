@@ -22,8 +22,8 @@ RoadNode road_at(float distance);
 // Its cross-sections for drivers, 10 m apart. They go round the middle of the level, which is on their right.
 const std::vector<RoadNode>& road();
 
-// The start line lies near the beginning of the first straight, the longest one on even ground: the grid fits behind it,
-// and after the finish cars roll out on the road.
+// The start line lies near the beginning of the first straight, the longest one on even ground: the grid fits behind
+// it, and after the finish cars roll out on the road.
 inline constexpr RoadPlace start_line = {.link = 7, .fraction = 0.5f};
 
 // A point beside the start line: so many metres behind it, and to a driver's right of the road's middle.

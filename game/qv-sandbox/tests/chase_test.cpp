@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "qv-base/byte_cursor.hpp"
+#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "writers/cameras.hpp"
 
 namespace qv_sandbox {
@@ -77,6 +77,18 @@ TEST(PhysCamera, SeesWallsButNotThePlayersCar) {
     ASSERT_TRUE(hit);
     EXPECT_NEAR(hit->fraction, 0.5f, 1e-3f);
     EXPECT_FALSE(camera.cast_box({0, 0, 0}, {0, 0, -9}, {}, {}));
+}
+
+// The picture is cut off at a plane that is 0.33 m wide. Where that reaches into a wall, one looks through the wall.
+TEST(PhysCamera, KeepsTheSidesOfThePictureOutOfWalls) {
+    qv_physics::World world;
+    const auto car = world.add_body({.shape = {qv_physics::Box{{1, 1, 2}}}});
+    world.add_body({.shape = {qv_physics::Box{{1, 3, 1}}}, .transform = {{}, {1.1f, 0, -6}}});  // its side is at x 0.1
+    PhysCamera camera(world, car);
+    const auto hit = camera.cast_box({0, 0, 0}, {0, 0, -10}, {0.02f, 0.06f, 0.025f}, {});
+    ASSERT_TRUE(hit);
+    EXPECT_NEAR(hit->fraction, 0.5f, 1e-3f);
+    EXPECT_FALSE(camera.cast_box({-0.2f, 0, 0}, {-0.2f, 0, -10}, {0.02f, 0.06f, 0.025f}, {}));
 }
 
 }  // namespace
