@@ -11,9 +11,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <fstream>
 #include <random>
 #include <ranges>
+#include <thread>
 
 #include "qv-base/text.hpp"
 
@@ -36,21 +38,43 @@ std::string utf8_from_path(const fs::path& path) {
     return {text.begin(), text.end()};
 }
 
-namespace {
-
-// Streams do not say why they failed; the C library below them does.
 std::error_code last_error() {
     return errno != 0 ? std::error_code(errno, std::generic_category()) : std::make_error_code(std::errc::io_error);
+}
+
+namespace {
+
+// Repeats what fails, for a second. Windows refuses a file for a moment while another program reads or replaces it, be
+// it a virus scanner; elsewhere an error is final.
+template <typename Action>
+std::error_code patiently(const Action& action) {
+#ifdef _WIN32
+    constexpr int most_repeats = 200;
+#else
+    constexpr int most_repeats = 0;
+#endif
+    constexpr std::chrono::milliseconds pause(5);
+    std::error_code error = action();
+    for (int i = 0; i < most_repeats && error && error != std::errc::no_such_file_or_directory; ++i) {
+        std::this_thread::sleep_for(pause);
+        error = action();
+    }
+    return error;
 }
 
 }  // namespace
 
 std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const fs::path& path) {
-    std::error_code error;
-    if (fs::is_directory(path, error)) return std::unexpected(std::make_error_code(std::errc::is_a_directory));
+    std::error_code ignored;
+    if (fs::is_directory(path, ignored)) return std::unexpected(std::make_error_code(std::errc::is_a_directory));
 
-    errno = 0;
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    std::ifstream file;
+    const std::error_code refusal = patiently([&] {
+        errno = 0;
+        file.open(path, std::ios::binary | std::ios::ate);
+        return file ? std::error_code() : last_error();
+    });
+    if (refusal) return std::unexpected(refusal);
     // Asked of the open file: another one may take its name at any moment.
     const std::streamoff size = file.tellg();
     if (size < 0) return std::unexpected(last_error());
@@ -114,8 +138,15 @@ std::error_code replace_file(const fs::path& path, std::span<const std::uint8_t>
     written += fmt::format(".{:08x}.new", std::random_device()());
 
     std::error_code error = write_directly(written, bytes);
-    if (!error) error = flush_to_disk(written);  // first, else a power cut could leave the name without the content
-    if (!error) fs::rename(written, path, error);
+    // First, else a power cut could leave the name without the content.
+    if (!error) error = patiently([&] { return flush_to_disk(written); });
+    if (!error) {
+        error = patiently([&] {
+            std::error_code refusal;
+            fs::rename(written, path, refusal);
+            return refusal;
+        });
+    }
     std::error_code ignored;
     if (error) fs::remove(written, ignored);
     return error;

@@ -17,6 +17,9 @@ namespace qv_base {
 std::filesystem::path path_from_utf8(std::string_view text);
 std::string utf8_from_path(const std::filesystem::path& path);
 
+// Why a stream has just failed. Streams do not say it; the C library below them does, if `errno` was 0 before.
+std::error_code last_error();
+
 // The whole file. The error's message() is the system's own text ("No such file or directory").
 std::expected<std::vector<std::uint8_t>, std::error_code> read_file(const std::filesystem::path& path);
 

@@ -13,10 +13,10 @@ namespace qv_level {
 
 // The opened archives of one race, as its loaders look through them. They must outlive the load, not the race.
 struct RaceArchives {
-    const qv_assets::ark::ArkSource* resident = nullptr;        // what all levels share: cars, menus, tuning
-    const qv_assets::ark::ArkSource* level = nullptr;           // the level's own files
-    const qv_assets::ark::ArkSource* static_sectors = nullptr;  // the models of its sectors
-    const qv_assets::ark::ArkSource* stream_sectors = nullptr;  // their buffers and textures
+    const qv_assets::ark::ArkSource* resident = nullptr;            // what all levels share: cars, menus, tuning
+    const qv_assets::ark::ArkSource* level = nullptr;               // the level's own files
+    const qv_assets::ark::ArkSource* static_sectors = nullptr;      // the models of its sectors
+    const qv_assets::ark::ArkSource* stream_sectors = nullptr;      // their buffers and textures
     std::vector<const qv_assets::ark::ArkSource*> powerplays = {};  // their models and timelines; the first that has a
                                                                     // file counts
 };

@@ -58,9 +58,9 @@ private:
     std::vector<std::string> state_files_;
     qv_audio::SwooshTracker swooshes_;
 
-    std::optional<qv_math::V3> past_velocity_;  // m/s, a tick ago; none after the car was put elsewhere
-    std::uint32_t air_ticks_ = 0;               // without a wheel on the ground
-    std::uint32_t settling_ticks_ = 0;          // left, in which it only bounces on its springs after a jump
+    std::optional<qv_math::V3> past_velocity_;       // m/s, a tick ago; none after the car was put elsewhere
+    std::uint32_t air_ticks_ = 0;                    // without a wheel on the ground
+    std::uint32_t settling_ticks_ = 0;               // left, in which it only bounces on its springs after a jump
     std::vector<qv_physics::ContactEvent> touched_;  // by the player's car in the last tick
     std::vector<Opponent> opponents_;
     std::array<qv_audio::tyre::Rec, 4> tyres_;

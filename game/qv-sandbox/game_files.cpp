@@ -40,10 +40,6 @@ std::expected<fs::path, std::string> find_game_folder(const GameFolderHints& hin
 
 namespace {
 
-std::string system_error() {
-    return std::generic_category().message(errno != 0 ? errno : EIO);
-}
-
 struct OpenFile {
     std::ifstream stream;
     std::uint64_t size;
@@ -55,7 +51,7 @@ std::expected<OpenFile, std::string> open_file(const fs::path& path) {
     if (error) return std::unexpected(error.message());
     errno = 0;
     std::ifstream stream(path, std::ios::binary);
-    if (!stream) return std::unexpected(system_error());
+    if (!stream) return std::unexpected(qv_base::last_error().message());
     return OpenFile{std::move(stream), size};
 }
 
@@ -67,7 +63,7 @@ std::expected<std::vector<std::uint8_t>, std::string> read_piece(OpenFile& file,
     errno = 0;
     file.stream.seekg(static_cast<std::streamoff>(start));
     if (!file.stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())))
-        return std::unexpected(system_error());
+        return std::unexpected(qv_base::last_error().message());
     return bytes;
 }
 
@@ -106,8 +102,7 @@ std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
 
 std::optional<std::vector<std::uint8_t>> FileArk::read(const ArkEntry& entry) const {
     const auto bytes = stored(entry, entry.stored);
-    if (!bytes) return std::nullopt;
-    auto contents = qvark::decode(entry, *bytes);
+    auto contents = bytes ? qvark::decode(entry, *bytes) : std::nullopt;
     if (!contents) {
         const std::lock_guard lock(file_->mutex);
         file_->damaged.insert(entry.hash);

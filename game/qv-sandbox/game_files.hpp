@@ -50,7 +50,7 @@ public:
     std::optional<std::vector<std::uint8_t>> read(const ArkEntry& entry) const override;
     std::optional<std::vector<std::uint8_t>> head(const ArkEntry& entry, std::uint32_t count) const override;
 
-    // What is wrong with it, for people: it ends too early, or entries could not be unpacked so far.
+    // What is wrong with it, for people: it ends too early, or entries could not be read so far.
     std::optional<std::string> fault() const;
 
 private:
@@ -59,7 +59,7 @@ private:
         std::ifstream stream;
         std::string name;
         std::uint64_t size = 0;
-        std::set<std::uint32_t> damaged;  // hashes of the entries that could not be unpacked
+        std::set<std::uint32_t> damaged;  // hashes of the entries that could not be read
     };
 
     FileArk(std::vector<ArkEntry> entries, std::unique_ptr<File> file)

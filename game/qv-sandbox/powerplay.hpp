@@ -58,9 +58,9 @@ public:
 
     const qv_powerplay::Powerplays& powerplays() const { return powerplays_; }
     const qv_powerplay::Library& library() const { return powerplays_.library(); }
-    std::size_t current() const { return current_; }  // the power play that it follows, in the library
+    std::size_t current() const { return current_; }       // the power play that it follows, in the library
     bool is_driven() const { return drive_.has_value(); }  // QV_PP_DRIVE: then nothing else should start it
-    qv_math::V3 focus() const;                        // where that one is
+    qv_math::V3 focus() const;                             // where that one is
     const std::optional<PowerplayDrivers>& drivers() const { return drivers_; }  // after enable_race
 
     // What happened in the last tick, and the paths of all models that a power play has shown since the start.

@@ -198,6 +198,7 @@ void Race::put_at(const Track& track, float distance) {
     const float length = track.length();
     way += std::remainder(distance - progress.value_or(0), length);  // the shorter way round
     progress = distance;
+    beyond = 0;
     if (way > 1.25f * length) way -= length;  // passed the line beside its gate: that lap is lost
 }
 

@@ -23,10 +23,7 @@ std::expected<void, std::string> rest::bind(std::optional<Rest>& remains, qv_phy
         road = std::move(*loaded);
     }
 
-    if (remains) {
-        const std::vector<qv_powerplay::RestPiece> pieces = remains->pieces();  // each release shortens the list
-        for (const qv_powerplay::RestPiece& piece : pieces) remains->release(world, piece.model);
-    }
+    if (remains) remains->clear(world);
     // Where the racing line leads over nothing, something is meant to open the way: it may not be blocked.
     std::vector<qv_math::V3> gaps;
     if (road) gaps = lane::racing_line_gaps(world, lane::open_racing_line(*road));

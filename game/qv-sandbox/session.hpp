@@ -27,8 +27,8 @@ struct FrameView {
 //     each frame:            session->camera_button(is_c_down);
 //                            draw(session->frame(alpha));   // alpha: from the display loop, 0 to 1
 //
-// Nothing in it waits, and no other thread may touch it. The race is over once
-// `sim.outcome()` has a value, and goes on as long as it is ticked.
+// Nothing in it waits, and no other thread may touch it. The race is over once `sim.outcome()` has a value, and goes on
+// as long as it is ticked.
 class Session {
 public:
     // The error is for people. The archives are not needed afterwards.

@@ -102,7 +102,7 @@ bool Sim::respot_on_route(float distance, float speed) {
 void Sim::put_on_road(const Track::Place& place, float distance) {
     constexpr V3 drop{0, 0.5f, 0};  // m
     put_car(place.position + drop, qv_driving::frame_from_forward_up(place.direction, {0, 1, 0}));
-    if (race) race->progress = distance;
+    race->put_at(*track, distance);
 }
 
 // Everything that must not look like driving there: the start line does not count it, and nobody winds back over it.

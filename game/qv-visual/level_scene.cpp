@@ -19,8 +19,8 @@ namespace {
 
 using qv_assets::model::Model;
 using qv_assets::model::StreamLocation;
-using qv_level::description::fetch;
 using qv_level::RaceArchives;
+using qv_level::description::fetch;
 namespace switches = qv_world::switches;
 
 // A model of a sector. Its buffer data lie behind it in the same entry, or in an entry of the streamed sectors.

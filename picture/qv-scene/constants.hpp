@@ -16,8 +16,8 @@
 namespace qv_scene {
 
 // The float constants of many materials in one uniform buffer, as their shaders see them: registers of four floats.
-// Each material has a window of the buffer for its vertex shader and one for its pixel shader. A window reaches over all
-// the registers that there are, but only those that the shader reads belong to it: behind them the next one begins.
+// Each material has a window of the buffer for its vertex shader and one for its pixel shader. A window reaches over
+// all the registers that there are, but only those that the shader reads belong to it: behind them the next one begins.
 class ConstantArena {
 public:
     // Registers that the engine fills, by the name of the value.

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qv-powerplay/zones.hpp"
+
 namespace qv_powerplay {
 
 namespace {
@@ -30,9 +32,10 @@ Rest Rest::pieces_of(const Library& library, const Selection& selection) {
     for (std::size_t i = 0; i < library.definitions.size(); ++i) {
         if (!selection(i)) continue;
         const Affine place = Affine::from(library.definitions[i].world);
+        int left = zones::most_effects;
         for (const auto* use : library.uses(i, {})) {
             const auto timeline = library.timeline_for(use->name);
-            if (timeline) rest.walk(library, *timeline, place.after(Affine::from(use->transform)), visited, 0);
+            if (timeline) rest.walk(library, *timeline, place.after(Affine::from(use->transform)), visited, 0, left);
         }
     }
     return rest;
@@ -45,14 +48,17 @@ Rest Rest::bind(World& world, const Library& library, const Selection& selection
 }
 
 // Takes the standing models of a timeline and of those that it plays. An animated system stands in one place only.
+// `left`: how many effects more may be looked at.
 void Rest::walk(const Library& library, std::size_t index, const Affine& transform, std::set<std::size_t>& visited,
-                int depth) {
+                int depth, int& left) {
     constexpr int deepest = 3;
     const Timeline& timeline = library.timelines[index];
     const auto hidden = hidden_at_rest(timeline);
     for (const Effect& effect : timeline.effects) {
+        if (left == 0) return;
+        --left;
         const Affine place = transform.after(effect.transform);
-        if (effect.timeline && depth <= deepest) walk(library, *effect.timeline, place, visited, depth + 1);
+        if (effect.timeline && depth <= deepest) walk(library, *effect.timeline, place, visited, depth + 1, left);
         if (!is_standing(effect) || hidden.contains(effect.event_name) || !effect.system) continue;
         if (!visited.insert(*effect.system).second) continue;
         Pose pose = library.pose_at(*effect.system, 0, effect.model_offset);
@@ -103,6 +109,12 @@ void Rest::release(World& world, std::string_view model) {
         return true;
     });
     std::erase_if(pieces_, [&](const RestPiece& piece) { return piece.model == model; });
+}
+
+void Rest::clear(World& world) {
+    for (const auto& [id, body] : bodies_) world.remove_body(id);
+    bodies_.clear();
+    pieces_.clear();
 }
 
 }  // namespace qv_powerplay

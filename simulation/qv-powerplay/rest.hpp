@@ -40,6 +40,8 @@ public:
     // Removes a model with its bodies: its power play moves it now.
     void release(World& world, std::string_view model);
 
+    void clear(World& world);  // removes everything
+
     const std::vector<RestPiece>& pieces() const { return pieces_; }
     std::size_t body_count() const { return bodies_.size(); }
 
@@ -50,7 +52,7 @@ private:
     };
 
     void walk(const Library& library, std::size_t timeline, const Affine& transform, std::set<std::size_t>& visited,
-              int depth);
+              int depth, int& left);
 
     std::vector<RestPiece> pieces_;
     std::map<BodyId, RestBody> bodies_;

@@ -7,9 +7,7 @@ namespace qv_powerplay {
 
 namespace {
 
-// Timelines may play one another, and themselves: with a few in each, their number grows with every level.
 constexpr int most_nested = 8;
-constexpr int most_effects = 10'000;  // of one power play
 
 // Calls visit(effect, transform, offset) for every effect of a timeline and of those that it plays. `offset`: when the
 // effect's timeline starts, in s. `left`: how many effects more may be visited.
@@ -33,7 +31,7 @@ void walk(const Library& library, std::size_t definition, std::span<const std::u
           const Visit& visit) {
     if (definition >= library.definitions.size()) return;
     const Affine place = Affine::from(library.definitions[definition].world);
-    int left = most_effects;
+    int left = zones::most_effects;
     for (const auto* use : library.uses(definition, timeline_ids)) {
         const auto timeline = library.timeline_for(use->name);
         if (timeline) walk(library, *timeline, place.after(Affine::from(use->transform)), 0, 0, left, visit);

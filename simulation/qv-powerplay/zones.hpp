@@ -29,6 +29,10 @@ struct Zone {
 
 namespace zones {
 
+// Timelines may play one another, and themselves: with a few in each, their number grows with every level. Whoever
+// walks through them looks at no more effects of one power play than these.
+inline constexpr int most_effects = 10'000;
+
 // Of a power play's timelines with these ids, or of all without any, and of the timelines that those play.
 std::vector<DangerZone> danger_zones(const Library& library, std::size_t definition,
                                      std::span<const std::uint32_t> timeline_ids);

@@ -35,7 +35,7 @@ std::expected<FsbFile, std::string> FsbFile::open(const std::filesystem::path& p
     };
     errno = 0;
     std::ifstream file(path, std::ios::binary);
-    if (!file) return failure(std::error_code(errno, std::generic_category()).message());
+    if (!file) return failure(qv_base::last_error().message());
     std::error_code error;
     const std::uint64_t size = std::filesystem::file_size(path, error);
     if (error) return failure(error.message());

@@ -59,8 +59,8 @@ float VoiceLaw::omni(float distance) const {
 }
 
 float FocusLaw::gain(float distance, float cosine) const {
-    const float angle = static_cast<float>(std::acos(std::clamp<double>(cosine, -1, 1))) *
-                        qv_math::game_units::degrees_per_radian;
+    const float angle =
+        static_cast<float>(std::acos(std::clamp<double>(cosine, -1, 1))) * qv_math::game_units::degrees_per_radian;
     const float focus = std::max(falling(distance, near, far), falling(angle, inner_angle, outer_angle));
     const float inside = gain_of_decibels(focus_level), outside = gain_of_decibels(outside_level);
     return outside + focus * (inside - outside);

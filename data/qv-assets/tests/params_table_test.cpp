@@ -1,6 +1,6 @@
-#include <gtest/gtest.h>
-
 #include "qv-assets/params_table.hpp"
+
+#include <gtest/gtest.h>
 
 namespace {
 

@@ -3,9 +3,9 @@
 #include <stdexcept>
 #include <utility>
 
-#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "qv-sandbox/sim.hpp"
+#include "qv-sandbox/testing/game_in_memory.hpp"
 
 namespace qv_sandbox {
 

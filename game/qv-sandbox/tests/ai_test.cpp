@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "qv-sandbox/testing/demo_race.hpp"
 #include "qv-sandbox/lane.hpp"
+#include "qv-sandbox/testing/demo_race.hpp"
 #include "qv-sandbox/testing/race_records.hpp"
 #include "qv-sandbox/testing/toy_ring.hpp"
 

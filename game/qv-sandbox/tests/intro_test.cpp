@@ -2,9 +2,9 @@
 
 #include <gmock/gmock.h>
 
-#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "make-demo-game/content/content.hpp"
 #include "qv-sandbox/chase.hpp"
+#include "qv-sandbox/testing/game_in_memory.hpp"
 #include "writers/params.hpp"
 
 namespace qv_sandbox {

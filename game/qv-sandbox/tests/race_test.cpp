@@ -91,7 +91,7 @@ TEST(Race, OnlyAForwardCrossingThroughTheGateEndsALap) {
         for (const V3& position : {behind, ahead}) runner.race.update(runner.track, position + offset);
     };
     runner.race.way = 0.6f * runner.track.length();  // a lap that has passed its middle
-    pass({20, 0, 0});  // beside the road
+    pass({20, 0, 0});                                // beside the road
     EXPECT_FALSE(runner.race.crossed);
     runner.race.update(runner.track, behind);
     runner.race.side.reset();  // put back on the road beyond the line

@@ -161,6 +161,17 @@ TEST(Sim, PutsTheCarBackOnTheRoadOncePerPress) {
     EXPECT_GT(dot(forward, point.direction), 0.99f);
 }
 
+TEST(Sim, CountsTheWayFromWhereTheCarWasPut) {
+    Sim sim = demo_sim({.race_logic = true});
+    while (sim.ticks() < 300) sim.tick({});
+    for (const float distance : {600.0f, 250.0f}) {
+        ASSERT_TRUE(sim.respot_on_route(distance, 0));
+        EXPECT_NEAR(sim.player_score(), distance, 0.1f);
+        sim.tick({});
+        EXPECT_NEAR(sim.player_score(), distance, 1);
+    }
+}
+
 // ---- Events of the career ----
 
 Options event(std::size_t number, const Options& free_race) {

@@ -99,7 +99,8 @@ TEST(ContactTables, ClassesOfLayersDoNotDependOnTheOrder) {
         std::uint32_t a, b;
         int expected;
     };
-    for (const auto& [a, b, expected] : {Case{2, 9, 11}, Case{3, 19, 5}, Case{26, 31, 9}, Case{3, 3, 1}, Case{3, 5, 0}}) {
+    for (const auto& [a, b, expected] :
+         {Case{2, 9, 11}, Case{3, 19, 5}, Case{26, 31, 9}, Case{3, 3, 1}, Case{3, 5, 0}}) {
         EXPECT_EQ(static_cast<int>(pair_class(a, b)), expected);
         EXPECT_EQ(static_cast<int>(pair_class(b, a)), expected);
     }

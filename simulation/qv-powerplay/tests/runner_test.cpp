@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-powerplay/rest.hpp"
 #include "qv-powerplay/zones.hpp"
 #include "test_level.hpp"
 
@@ -149,12 +150,13 @@ TEST(Runner, EndsNestedTimelinesThatStartThemselves) {
 
 TEST(Runner, ATimelineThatStartsItselfManyTimesStaysSmall) {
     const demo::powerplay::Effect itself = {.name = "plays/a", .type = 4, .start = 0, .end = 1};
-    std::vector effects(20, itself);
+    std::vector effects(100, itself);
     effects.push_back({.name = "box", .type = 13, .end = 1});
     const auto library =
         TestLevel{.plays = {{.id = "play", .timelines = {"plays/a"}}}, .timelines = {{.id = "a", .effects = effects}}}
             .library();
     EXPECT_LE(zones::zones(*library, 0, {}).size(), 10'000u);
+    EXPECT_TRUE(Rest::pieces_of(*library, [](std::size_t) { return true; }).pieces().empty()) << "at once";
     Runner runner(library);
     runner.start(0);
     EXPECT_LE(runner.tick().events.size(), 1000 * effects.size());
