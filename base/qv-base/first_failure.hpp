@@ -24,7 +24,7 @@ inline std::string debug(const FormatError& error) {
 }
 
 // What readers with error texts of their own are built on. They go through a file without stopping at a failure: the
-// first one is kept, and everything after it reads as 0 or empty. Whoever reads asks once, at the end: `return
+// first one is kept, and everything after it reads as 0 or empty. Ask once, at the end: `return
 // in.result(std::move(value))`.
 class FirstFailure {
 public:

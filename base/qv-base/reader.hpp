@@ -14,7 +14,7 @@
 namespace qv_base {
 
 // Reads a little-endian file from front to back without stopping at a failure: the first one is kept, and everything
-// after it reads as 0. Whoever reads asks once, at the end: `return in.result(std::move(value))`. Loops over a count
+// after it reads as 0. Ask once, at the end: `return in.result(std::move(value))`. Loops over a count
 // from the file test ok() as they go.
 class Reader {
 public:

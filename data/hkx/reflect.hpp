@@ -82,7 +82,7 @@ public:
     explicit MemoryLimit(const Packfile& pack) : bytes_left_(128 * std::uint64_t{pack.bytes.size()}) {}
     // Fails when the limit is passed, and from then on.
     std::expected<void, Error> take(std::uint64_t bytes);
-    // Whoever reads many objects ends when this is true: nothing more will be decoded.
+    // Stop reading objects when this is true: nothing more will be decoded.
     bool is_spent() const { return is_spent_; }
 
 private:

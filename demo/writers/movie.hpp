@@ -25,7 +25,7 @@
 //       .frame();
 //   const Bytes file = movie({.width = 1280, .height = 720}, tags);
 //
-// Lengths are pixels unless they say otherwise; characters are numbered by whoever describes the movie (movie_sheet.hpp
+// Lengths are pixels unless they say otherwise; characters are numbered by the caller (movie_sheet.hpp
 // does it by itself). Texts are UTF-8 here; movies store only the letters up to U+00FF.
 namespace demo {
 

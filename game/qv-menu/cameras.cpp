@@ -1,11 +1,11 @@
 #include "qv-menu/cameras.hpp"
 
 #include <algorithm>
-#include <numbers>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
 #include "qv-level/archives.hpp"
+#include "qv-math/units.hpp"
 #include "qv-world/scene_camera.hpp"
 
 namespace qv_menu {
@@ -41,7 +41,7 @@ std::optional<std::string_view> element(std::string_view text, std::string_view 
 }
 
 float radians(std::optional<float> degrees) {
-    return degrees.value_or(60) * std::numbers::pi_v<float> / 180;
+    return degrees.value_or(60) * qv_math::radians_per_degree;
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 
 #include "qv-base/text.hpp"
 #include "qv-math/math.hpp"
+#include "qv-math/units.hpp"
 
 namespace qv_menu {
 namespace {
@@ -88,7 +89,7 @@ M4 pose(const Inst& instance, float time) {
     const float travelled = time * model.spin_speed * frames_per_second;
     float angle = std::fmod(travelled, 2 * pi);
     if (model.oscillator) {
-        const float reach = model.arc_angle * pi / 180, period = 4 * reach;
+        const float reach = model.arc_angle * qv_math::radians_per_degree, period = 4 * reach;
         angle = period > 0 ? reach * qv_math::sine(2 * pi * std::fmod(travelled, period) / period - pi / 2) : 0;
     }
     const float c = qv_math::cosine(angle), s = qv_math::sine(angle);

@@ -39,7 +39,7 @@ void Sim::unstick() {
     if (rules) rules->player_freed(*this);
 }
 
-// Whether the player cannot drive now: he is led back, or the race does not run.
+// Whether the player cannot drive now: the car is led back, or the race does not run.
 bool Sim::is_blocked() const {
     return rewind_.is_playing() || (race && race->phase != Race::Phase::Running);
 }

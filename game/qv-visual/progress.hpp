@@ -2,7 +2,7 @@
 
 #include <string_view>
 
-// Tells what a long load is about, to whoever wants to know, and lets others have a turn. Only the first of each kind
+// Tells what a long load is about, to a hook, and lets others have a turn. Only the first of each kind
 // of hook counts, for the life of the process.
 namespace qv_visual::progress {
 

@@ -181,7 +181,7 @@ enum class Cost : std::uint8_t { Translation, Modules, Pipelines, ModuleCount, P
 void add(Cost cost, double value);
 std::array<double, 5> timings();  // by Cost
 
-// The clock is set once, by whoever wants to know; until then it stands at 0.
+// The clock is set once, by the program; until then it stands at 0.
 void set_clock(double (*milliseconds)());
 double now();
 

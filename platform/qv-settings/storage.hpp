@@ -18,8 +18,8 @@ public:
     virtual std::optional<std::string> load() = 0;  // nothing when there is none, or none that can be read
     virtual std::expected<void, std::string> store(std::string_view text) = 0;
 
-    // Keeps a copy of what is stored, for whoever could not use all of it and will store something else. Gives what the
-    // player should be told, or nothing when there was nothing to lose.
+    // Keeps a copy of what is stored, for a reader that could not use all of it and will store something else. Gives
+    // what the player should be told, or nothing when there was nothing to lose.
     virtual std::optional<std::string> keep_copy() { return {}; }
 };
 

@@ -37,7 +37,7 @@ struct Node {
 
 // The planes at its four sides point into the link.
 struct Link {
-    IndexList prev, next;      // whoever walks along the road follows the first one
+    IndexList prev, next;      // the way along the road follows the first one
     Index start = 0, end = 0;  // nodes
     Index section = 0;
     qv_math::Aabb box;
@@ -73,7 +73,7 @@ struct Room {
     float left = 0, right = 0;
 };
 
-// Every index that the lists hold exists: whoever fills them sees to that. All operations read only; a link or section
+// Every index that the lists hold exists: their reader sees to that. All operations read only; a link or section
 // that the road does not have ends the program.
 struct Lane {
     std::vector<Node> nodes;

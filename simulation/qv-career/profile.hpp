@@ -88,7 +88,7 @@ struct Profile {
     bool operator==(const Profile&) const = default;
 
     // Takes what it can use. Each line that it cannot use becomes a warning and leaves its field alone; so does an end
-    // that is missing. Whoever stores a profile that was read with warnings keeps the old text first.
+    // that is missing. Keep the old text before storing a profile that was read with warnings.
     struct Parsed;
     static Parsed parse(std::string_view text);
 

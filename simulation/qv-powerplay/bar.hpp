@@ -54,7 +54,7 @@ struct BarInput {
 };
 
 struct Bar {
-    float level = 0;  // 0 to 100; changed by whoever owns the bar
+    float level = 0;  // 0 to 100; changed by the bar's owner
 
     // What the tick has earned.
     float step(const Scoring& scoring, const BarInput& input);

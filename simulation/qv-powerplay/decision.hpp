@@ -79,7 +79,7 @@ public:
         std::vector<Start> starts;  // decided in the step before
         float player_cost = 0;      // of what the player has decided in this one
     };
-    // Once per tick. Whoever starts what it returns tells `started`.
+    // Once per tick. Tell `started` of all that it returns and that is then started.
     Decisions step(const Library& library, const Triggers& triggers, const Runner& runner,
                    std::span<const Racer> racers, float dt);
     void started(const Start& start, std::size_t instance);

@@ -18,7 +18,7 @@ struct DangerZone {
     bool is_box = true;
 };
 
-// The same box roughly, for whoever has no network of roads: it spans from -1 to 1 on each axis of its transform.
+// The same box roughly, for levels without a network of roads: it spans from -1 to 1 on each axis of its transform.
 struct Zone {
     Affine transform;
     float from = 0, to = 0;  // s, within the innermost timeline
@@ -29,8 +29,8 @@ struct Zone {
 
 namespace zones {
 
-// Timelines may play one another, and themselves: with a few in each, their number grows with every level. Whoever
-// walks through them looks at no more effects of one power play than these.
+// Timelines may play one another, and themselves: with a few in each, their number grows with every level. Walks
+// through them look at no more effects of one power play than these.
 inline constexpr int most_effects = 10'000;
 
 // Of a power play's timelines with these ids, or of all without any, and of the timelines that those play.

@@ -37,7 +37,7 @@ public:
 
     void insert(std::string_view name, qv_hud::Image image);
 
-    // In any case; null when there is none. Whoever asks while a picture is in use shares it.
+    // In any case; null when there is none. A picture that is in use is shared.
     std::shared_ptr<const qv_hud::Image> get(std::string_view stem) const;
 
     std::size_t skipped() const { return skipped_; }  // images of containers that could not be used

@@ -32,7 +32,7 @@ struct MenuData {
     std::vector<Named> vehicles;
 };
 
-// The menus without their surroundings. Whoever runs the game feeds them keys and time, draws them, plays the sounds
+// The menus without their surroundings. The program feeds them keys and time, draws them, plays the sounds
 // and prints the notices that they ask for, starts the races that the player chooses, and tells how those ended:
 //
 //   menu.key(Key::Accept);

@@ -14,7 +14,7 @@
 // How a video's packet stores the values of its blocks: nine streams of like values, sent in batches.
 namespace qv_gfx_formats {
 
-// Reads a packet's bits, the lowest of each byte first. Past its end they are 0; whoever reads in a loop asks
+// Reads a packet's bits, the lowest of each byte first. Past its end they are 0; a loop that reads asks
 // overruns(). The first error is kept, and the decoder asks for it when a plane is done.
 class Bits : public FirstFailure {
 public:

@@ -11,7 +11,7 @@ namespace qv_gfx_vm {
 // game down. Actions are counted one by one. Everything else whose cost a script can choose (texts, arrays, clips,
 // searches) says beforehand how many bytes it is about to handle, and is left undone when there is no room for it.
 //
-// Whoever overdraws fails at the next action, and so does everything after it until the game calls again.
+// A script that overdraws fails at the next action, and so does everything after it until the game calls again.
 class Account {
 public:
     static constexpr std::uint64_t most_steps = 5'000'000;

@@ -81,8 +81,8 @@ struct Metrics {
 };
 std::string debug(const Metrics& metrics);  // Metrics(set) or Metrics(none)
 
-// The machine's view of the game: it keeps what the movie asked for, with the tick in which it did. Whoever owns the
-// machine takes the events out; a movie whose events pile up runs out of memory.
+// The machine's view of the game: it keeps what the movie asked for, with the tick in which it did. The owner of
+// the machine takes the events out; a movie whose events pile up runs out of memory.
 class Recorder {
 public:
     std::vector<std::pair<std::uint32_t, Event>> events;

@@ -14,7 +14,7 @@
 namespace qv_hud {
 
 // How much of each pixel is covered, from 0 to 1, in the part of a canvas that an outline touches. It depends on the
-// outline and its transform only, so whoever draws something that stands still can keep it.
+// outline and its transform only, so it can be kept for what stands still.
 struct Tile {
     int x = 0, y = 0;  // of the upper left pixel on the canvas
     int width = 0, height = 0;
@@ -92,8 +92,8 @@ public:
     // Lays all that was drawn over a picture of the canvas's width: RGBA bytes that become opaque.
     void resolve_onto(std::span<std::uint8_t> rgba) const;
 
-    // The colours that cover what lies below, row by row and premultiplied. Whoever changes them says so with
-    // touch_all().
+    // The colours that cover what lies below, row by row and premultiplied. Call touch_all() after
+    // changing them.
     std::span<Pixel> normal() { return normal_.pixels; }
     std::span<const Pixel> normal() const { return normal_.pixels; }
     void touch_all() { normal_.touched.add_all(); }
