@@ -56,7 +56,7 @@ XmlElement season() {
     season.children.push_back(list("EventCreditRewards", "Reward", "Points", {500, 300, 200, 100}));
     season.children.push_back(XmlElement("InitialCars", {}, {XmlElement("Car", {{"Name", first_car}})}));
     season.children.push_back(
-        XmlElement("UnlockableBasicCars", {}, {XmlElement("Car", {{"Name", second_car}, {"Credits", "1500"}})}));
+        XmlElement("UnlockableBasicCars", {}, {XmlElement("Car", {{"Name", second_car}, {"Credits", "1200"}})}));
     return season;
 }
 

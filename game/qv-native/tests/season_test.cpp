@@ -80,6 +80,7 @@ TEST_F(SeasonTest, CanBePlayedToItsEnd) {
     }
     EXPECT_EQ(menu.career()->finished_episodes(), episodes.size());
     EXPECT_GT(menu.career()->total_credits(), 0);
+    EXPECT_EQ(menu.career()->unlocked_cars().size(), 2u);
     EXPECT_EQ(qv_menu::load_career(resident, stored)->career.profile(), menu.career()->profile());  // after a restart
 }
 
