@@ -9,52 +9,28 @@
 
 #include "qv-base/debug.hpp"
 #include "qv-base/numbers.hpp"
-#include "qv-level/description.hpp"
 #include "qv-system/system.hpp"
 #include "qv-visual/progress.hpp"
+#include "qv-world/model_file.hpp"
 #include "qv-world/switches.hpp"
 
 namespace qv_visual {
 namespace {
 
 using qv_assets::model::Model;
-using qv_assets::model::StreamLocation;
 using qv_level::RaceArchives;
-using qv_level::description::fetch;
 namespace switches = qv_world::switches;
 
 // A model of a sector. Its buffer data lie behind it in the same entry, or in an entry of the streamed sectors.
-struct SectorModelFile {
-    std::vector<std::uint8_t> entry, companion;
-    std::uint64_t data_start = 0;
-    Model model;
+auto read_model(const RaceArchives& archives, std::uint32_t path_hash) {
+    return qv_world::ModelFile::read(*archives.static_sectors, *archives.stream_sectors, path_hash);
+}
 
-    std::span<const std::uint8_t> data() const {
-        return std::span(companion.empty() ? entry : companion).subspan(data_start);
-    }
-
-    static std::optional<SectorModelFile> read(const RaceArchives& archives, std::uint32_t path_hash) {
-        auto entry = fetch(*archives.static_sectors, path_hash);
-        if (!entry) return std::nullopt;
-        auto model = Model::parse(*entry);
-        if (!model) return std::nullopt;
-        const StreamLocation at = model->stream_loc(*entry);
-        if (at.where == StreamLocation::Where::InEntry && at.offset <= entry->size()) {
-            return SectorModelFile{std::move(*entry), {}, at.offset, std::move(*model)};
-        }
-        if (at.where != StreamLocation::Where::Companion) return std::nullopt;
-        constexpr std::uint64_t header = 12;
-        auto companion = fetch(*archives.stream_sectors, qv_assets::ark::stream_hash(path_hash));
-        if (!companion || companion->size() < header) return std::nullopt;
-        return SectorModelFile{std::move(*entry), std::move(*companion), header, std::move(*model)};
-    }
-
-    qv_math::Aabb box() const {
-        std::optional<qv_math::Aabb> box;
-        for (const auto& node : model.nodes) box = box ? qv_assets::model::unite(*box, node.box) : node.box;
-        return box.value_or(qv_math::Aabb{});
-    }
-};
+qv_math::Aabb box_of(const Model& model) {
+    std::optional<qv_math::Aabb> box;
+    for (const auto& node : model.nodes) box = box ? qv_assets::model::unite(*box, node.box) : node.box;
+    return box.value_or(qv_math::Aabb{});
+}
 
 void count(const qv_scene::Report& report, LoadStats& stats) {
     ++stats.models;
@@ -115,16 +91,16 @@ void LevelScene::add_sectors(const RaceArchives& archives, const qv_materials::L
             progress::say(fmt::format("level models {}/{} ({} draws so far)", i, count_of_models, stats.draws));
         }
         const auto& [path_hash, sector, level] = sectors.models[i];
-        const auto file = SectorModelFile::read(archives, path_hash);
+        const auto file = read_model(archives, path_hash);
         if (!file) {
             ++missing;
             continue;
         }
-        const qv_math::Aabb box = file->box();
+        const qv_math::Aabb box = box_of(file->model());
         boxes[sector] = boxes[sector] ? qv_assets::model::unite(*boxes[sector], box) : box;
         const qv_materials::Library* libraries[] = {&materials};
         count(scene.add_model_tagged(
-                  {.model = file->model, .data = file->data(), .libraries = libraries, .textures = &textures},
+                  {.model = file->model(), .data = file->data(), .libraries = libraries, .textures = &textures},
                   qv_scene::SectorTag::of(sector, level)),
               stats);
     }
@@ -139,12 +115,9 @@ void LevelScene::add_everything(const RaceArchives& archives, const qv_materials
         if (entry.stored == 0) continue;
         const auto start = archives.static_sectors->head(entry, enough_to_tell);
         if (!start || qv_assets::ark::sniff(*start) != qv_assets::ark::Kind::Model) continue;
-        const auto file = SectorModelFile::read(archives, entry.hash);
+        const auto file = read_model(archives, entry.hash);
         if (!file) continue;
-        const qv_materials::Library* libraries[] = {&materials};
-        count(scene.add_model_textured(
-                  {.model = file->model, .data = file->data(), .libraries = libraries, .textures = &textures}),
-              stats);
+        count(file->add_to(scene, materials, textures), stats);
     }
 }
 

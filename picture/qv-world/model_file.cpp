@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "qv-level/archives.hpp"
+#include "qv-level/description.hpp"
 #include "qv-level/names.hpp"
 
 namespace qv_world {
@@ -20,7 +20,13 @@ std::optional<ModelFile> ModelFile::parse(std::optional<std::vector<std::uint8_t
 
 std::expected<ModelFile, ModelFile::Missing> ModelFile::read(const qv_assets::ark::ArkSource& archive,
                                                              std::string_view path) {
-    auto entry = qv_level::archives::entry(archive, path);
+    return read(archive, archive, qv_level::names::hash(path));
+}
+
+std::expected<ModelFile, ModelFile::Missing> ModelFile::read(const qv_assets::ark::ArkSource& archive,
+                                                             const qv_assets::ark::ArkSource& companions,
+                                                             std::uint32_t path_hash) {
+    auto entry = qv_level::description::fetch(archive, path_hash);
     if (!entry) return std::unexpected(Missing::Entry);
     auto model = qv_assets::model::Model::parse(*entry);
     if (!model) return std::unexpected(Missing::Model);
@@ -30,8 +36,7 @@ std::expected<ModelFile, ModelFile::Missing> ModelFile::read(const qv_assets::ar
         return ModelFile(std::move(*entry), std::move(*model), data.offset);
     }
     constexpr std::uint64_t header = 12;  // bytes
-    const std::uint32_t hash = qv_assets::ark::stream_hash(qv_level::names::hash(path));
-    auto companion = qv_level::description::fetch(archive, hash);
+    auto companion = qv_level::description::fetch(companions, qv_assets::ark::stream_hash(path_hash));
     if (!companion || companion->size() < header) return std::unexpected(Missing::Data);
     return ModelFile(std::move(*companion), std::move(*model), header);
 }

@@ -23,9 +23,11 @@ public:
     // Nothing without an entry, when it cannot be read, or when the buffer data lie elsewhere.
     static std::optional<ModelFile> parse(std::optional<std::vector<std::uint8_t>> entry);
 
-    // The same from an archive that may have the buffer data in a companion entry.
+    // The same where the buffer data may lie in a companion entry, of this archive or of another one.
     enum class Missing { Entry, Model, Data };  // the model is what the entry should hold
     static std::expected<ModelFile, Missing> read(const qv_assets::ark::ArkSource& archive, std::string_view path);
+    static std::expected<ModelFile, Missing> read(const qv_assets::ark::ArkSource& archive,
+                                                  const qv_assets::ark::ArkSource& companions, std::uint32_t path_hash);
 
     std::span<const std::uint8_t> data() const { return std::span(file_).subspan(data_start_); }
     const qv_assets::model::Model& model() const { return model_; }
