@@ -38,6 +38,10 @@ std::string utf8_from_path(const fs::path& path) {
     return {text.begin(), text.end()};
 }
 
+std::string describe(const fs::path& path, const std::error_code& error) {
+    return utf8_from_path(path) + ": " + error.message();
+}
+
 std::error_code last_error() {
     return errno != 0 ? std::error_code(errno, std::generic_category()) : std::make_error_code(std::errc::io_error);
 }

@@ -17,6 +17,9 @@ namespace qv_base {
 std::filesystem::path path_from_utf8(std::string_view text);
 std::string utf8_from_path(const std::filesystem::path& path);
 
+// "saves/me.ini: Permission denied"
+std::string describe(const std::filesystem::path& path, const std::error_code& error);
+
 // Why a stream has just failed. Streams do not say it; the C library below them does, if `errno` was 0 before.
 std::error_code last_error();
 

@@ -6,20 +6,16 @@
 
 namespace qv_native::sandbox {
 
-static std::unexpected<std::string> failure(const std::filesystem::path& path, const std::error_code& error) {
-    return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error.message()));
-}
-
 std::expected<void, std::string> create_folder(const std::filesystem::path& folder) {
     std::error_code error;
     std::filesystem::create_directories(folder, error);
-    if (error) return failure(folder, error);
+    if (error) return std::unexpected(qv_base::describe(folder, error));
     return {};
 }
 
 std::expected<void, std::string> write_output(const std::filesystem::path& path, std::span<const std::uint8_t> bytes) {
     const auto written = qv_base::write_file(path, bytes);
-    if (!written) return failure(path, written.error());
+    if (!written) return std::unexpected(qv_base::describe(path, written.error()));
     return {};
 }
 

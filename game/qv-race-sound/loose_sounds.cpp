@@ -155,7 +155,7 @@ void Loader::read_projects() {
         if (file.extension() != ".fev" || file.parent_path().parent_path() != root_) continue;
         const auto bytes = qv_base::read_file(file);
         if (!bytes) {
-            problems.push_back(fmt::format("{}: {}", qv_base::utf8_from_path(file), bytes.error().message()));
+            problems.push_back(qv_base::describe(file, bytes.error()));
         } else if (auto project = qv_audio_formats::Fev::parse(*bytes)) {
             catalog_.projects.push_back(std::move(*project));
         } else {

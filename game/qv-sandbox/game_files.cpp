@@ -154,7 +154,7 @@ std::expected<std::vector<FileArk>, std::string> open_powerplays(const fs::path&
         const std::string name = qv_base::ascii_lower(qv_base::utf8_from_path(entry->path().filename()));
         if (name.ends_with("powerplays.ark")) paths.push_back(entry->path());
     }
-    if (error) return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(folder), error.message()));
+    if (error) return std::unexpected(qv_base::describe(folder, error));
     std::ranges::sort(paths);
 
     std::vector<FileArk> archives;

@@ -15,10 +15,6 @@ namespace {
 // The original game keeps its saves below a folder of this name.
 constexpr std::string_view original_save_folder = "velmora";
 
-std::unexpected<std::string> failure(const std::filesystem::path& path, const std::error_code& error) {
-    return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), error.message()));
-}
-
 // There is a file, but `load` gives nothing for it.
 bool holds_unreadable_text(const std::filesystem::path& path) {
     std::error_code ignored;
@@ -84,14 +80,14 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
     std::error_code error;
     if (const auto folder = path_.parent_path(); !folder.empty()) {
         std::filesystem::create_directories(folder, error);
-        if (error) return failure(folder, error);
+        if (error) return std::unexpected(qv_base::describe(folder, error));
     }
     if (holds_unreadable_text(path_)) {
         const auto copy = copy_aside(file);
-        if (!copy) return failure(file, copy.error());
+        if (!copy) return std::unexpected(qv_base::describe(file, copy.error()));
     }
     const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));
-    if (!written) return failure(path_, written.error());
+    if (!written) return std::unexpected(qv_base::describe(path_, written.error()));
     return {};
 }
 
