@@ -12,13 +12,19 @@ find_package(SDL2 REQUIRED)
 find_package(pugixml REQUIRED)
 include(GoogleTest)
 enable_testing()
+# (GNU's linker does not mark blanks in the files that it lists: below such a path each start would link anew.)
+set(CMAKE_LINK_DEPENDS_USE_LINKER OFF)
 
 # The same inputs give the same bytes on every machine: no fused or reordered floating point.
 # (g++ 12 takes joined texts for overlapping memory, and fields left to their defaults for forgotten ones.)
-add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Werror -Wno-restrict -Wno-missing-field-initializers
+add_compile_options(-Wall -Wextra -Wpedantic -Wshadow -Wnon-virtual-dtor -Wno-restrict -Wno-missing-field-initializers
                     -ffp-contract=off)
 # (At its highest optimisation g++ 12 also sees uninitialised values and overflows in the standard library's own types.)
 add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized> $<$<CONFIG:Release>:-Wno-stringop-overflow>)
+# A warning stops the build only where all of the compiler's are known: a newer one must not keep anybody from playing.
+if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
+  add_compile_options(-Werror)
+endif()
 if(QV_CHECKED)
   # Left out are the checks whose faults the address checks find as well, at the access; they double the build's time.
   add_compile_options(-O1 -g1 -fsanitize=address,undefined -fno-sanitize=null,vptr,object-size -fno-sanitize-recover=all

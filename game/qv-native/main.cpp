@@ -76,6 +76,7 @@ int main(int argument_count, char** argument_values) {
     if (*ran) return Fine;
     if (line->archive) list_archive(*line->archive);
 
+    qv_system::outlive_console();  // a race is worth more than its messages
     const auto loop = qv_window::open_event_loop();
     if (!loop) return fail("no window can be opened: " + loop.error().text, Failed);
     qv_native::App app({.args = line->args,

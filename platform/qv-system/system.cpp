@@ -13,7 +13,11 @@
 #include <shellapi.h>
 #else
 #include <execinfo.h>
+#include <fcntl.h>
 #include <unistd.h>
+
+#include <csignal>
+#include <cstdio>
 #endif
 
 namespace qv_system {
@@ -41,6 +45,8 @@ std::vector<std::string> arguments(int, char**) {
     LocalFree(wide);
     return texts;
 }
+
+void outlive_console() {}  // the system ends the program with its console
 
 std::optional<std::filesystem::path> executable_path() {
     std::wstring path(32768, L'\0');  // the longest that the system knows
@@ -89,8 +95,40 @@ std::string back_trace() {
 
 #else
 
+// Else the first files that the program opens would take the places of closed streams, and get what it prints.
+static void fill_closed_streams() {
+    int file = 0;
+    while (file >= 0 && file <= STDERR_FILENO) file = open("/dev/null", O_RDWR);
+    if (file >= 0) close(file);
+}
+
 std::vector<std::string> arguments(int count, char** values) {
+    fill_closed_streams();
     return count > 0 ? std::vector<std::string>(values + 1, values + count) : std::vector<std::string>();
+}
+
+// A stream on the same file whose writing never fails, as far as the program can tell.
+template <int file>
+static FILE* lossy_stream(int buffering) {
+    const auto write_what_goes = [](void*, const char* bytes, std::size_t size) {
+        for (std::size_t done = 0; done < size;) {
+            const auto written = write(file, bytes + done, size - done);
+            if (written <= 0) break;
+            done += static_cast<std::size_t>(written);
+        }
+        return static_cast<ssize_t>(size);
+    };
+    FILE* stream =
+        fopencookie(nullptr, "w", {.read = nullptr, .write = write_what_goes, .seek = nullptr, .close = nullptr});
+    if (stream) std::setvbuf(stream, nullptr, buffering, BUFSIZ);
+    return stream;
+}
+
+void outlive_console() {
+    std::signal(SIGPIPE, SIG_IGN);
+    std::fflush(nullptr);
+    if (FILE* stream = lossy_stream<STDOUT_FILENO>(isatty(STDOUT_FILENO) ? _IOLBF : _IOFBF)) stdout = stream;
+    if (FILE* stream = lossy_stream<STDERR_FILENO>(_IONBF)) stderr = stream;
 }
 
 std::optional<std::filesystem::path> executable_path() {

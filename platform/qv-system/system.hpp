@@ -10,8 +10,12 @@
 // and variables are the bytes that were given, which may name a file and be no text: qv_base::is_utf8 tells.
 namespace qv_system {
 
-// The arguments after the program's name. Call it first: it also lets the console show UTF-8.
+// The arguments after the program's name. Call it first: it also lets the console show UTF-8, and keeps what is printed
+// out of other files.
 std::vector<std::string> arguments(int count, char** values);
+
+// From now on only what is printed gets lost when nobody can take it: the terminal is closed, or the disk full.
+void outlive_console();
 
 std::optional<std::filesystem::path> executable_path();
 

@@ -3,6 +3,8 @@
 
 #include <chrono>
 #include <set>
+#include <string>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -45,6 +47,14 @@ void set_pixel_size(SDL_Window* window, Size wanted) {
     if (pixels.width == 0) return;
     const double units_per_pixel = double(width) / pixels.width;
     SDL_SetWindowSize(window, int(wanted.width * units_per_pixel), int(wanted.height * units_per_pixel));
+}
+
+// Else the edges of the screen hide the window's frame, and with it the means to move and close the window.
+bool fits_on_screen(Size size) {
+    constexpr int title_bar = 40;
+    SDL_Rect space;
+    if (SDL_GetDisplayUsableBounds(0, &space) != 0) return true;
+    return int(size.width) <= space.w && int(size.height) + title_bar <= space.h;
 }
 
 class SdlWindow final : public Window {
@@ -109,11 +119,15 @@ public:
     std::expected<std::unique_ptr<Window>, Error> create_window(const WindowOptions& options) override {
         const Size size = options.inner_size.value_or(Size{1280, 720});
         Uint32 flags = SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI;
-        if (options.fullscreen) flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+        if (options.fullscreen) {
+            flags |= SDL_WINDOW_FULLSCREEN_DESKTOP;
+        } else if (!fits_on_screen(size)) {
+            flags |= SDL_WINDOW_MAXIMIZED;
+        }
         SDL_Window* window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
                                               int(size.width), int(size.height), flags);
         if (!window) return std::unexpected(Error{SDL_GetError()});
-        if (!options.fullscreen) set_pixel_size(window, size);
+        if (!(flags & (SDL_WINDOW_FULLSCREEN_DESKTOP | SDL_WINDOW_MAXIMIZED))) set_pixel_size(window, size);
         SDL_ShowCursor(options.fullscreen ? SDL_DISABLE : SDL_ENABLE);
         inner_size_ = pixel_size(window);
         return std::make_unique<SdlWindow>(window, redraw_requested_);
@@ -213,13 +227,18 @@ private:
 
 std::expected<std::unique_ptr<EventLoop>, Error> open_event_loop() {
 #ifndef _WIN32
-    // Where neither answers, SDL would make do with windows that nobody can see.
-    SDL_SetHintWithPriority(SDL_HINT_VIDEODRIVER, "x11,wayland", SDL_HINT_DEFAULT);
+    // The GPU library draws in X11 windows only. Wayland desktops show these, too, though some players' variables ask
+    // for the other kind. Without a choice, SDL would make do with windows that nobody can see.
+    const char* wanted = SDL_getenv("SDL_VIDEODRIVER");
+    if (!wanted || std::string_view(wanted).contains("wayland")) SDL_setenv("SDL_VIDEODRIVER", "x11", 1);
 #endif
     SDL_SetHint(SDL_HINT_WINDOWS_DPI_AWARENESS, "permonitorv2");  // sizes in true pixels
     SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");                // Ctrl-C ends the program also while it loads
     auto loop = std::make_unique<SdlEventLoop>();
-    if (!loop->has_display()) return std::unexpected(Error{SDL_GetError()});
+    if (!loop->has_display()) {
+        const std::string error = SDL_GetError();
+        return std::unexpected(Error{SDL_getenv("WAYLAND_DISPLAY") ? error + " (this desktop needs Xwayland)" : error});
+    }
     SDL_StopTextInput();  // an input method would swallow keys
     return loop;
 }

@@ -20,7 +20,7 @@ LineStyle line_style(Reader& in, int version) {
         return line;
     }
     constexpr int join_style = 0x30, mitred = 0x20, has_fill = 0x08;
-    line.extra.emplace().flags = in.u16();
+    line.extra = LineStyle::Extra{.flags = in.u16()};
     if ((line.extra->flags & join_style) == mitred) line.extra->miter_limit = in.u16() / 256.0F;
     if (line.extra->flags & has_fill)
         line.fill = std::make_shared<const FillStyle>(fill_style(in, true));

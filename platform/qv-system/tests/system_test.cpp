@@ -4,6 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
+#include <cstdlib>
+
+#ifndef _WIN32
+#include <fcntl.h>
+#include <unistd.h>
+#endif
 
 namespace qv_system {
 namespace {
@@ -25,6 +32,15 @@ TEST(System, LeavesArgumentsAsTheyAreSinceAnyBytesNameAFile) {
     std::array values{program.data(), folder.data()};
     EXPECT_EQ(arguments(2, values.data()), std::vector{folder});
     EXPECT_TRUE(arguments(0, nullptr).empty());
+}
+
+TEST(System, OutlivesItsConsole) {
+    const auto print_on_a_full_disk = [] {
+        dup2(open("/dev/full", O_WRONLY), STDERR_FILENO);
+        outlive_console();
+        std::exit(std::fputs("lost", stderr) < 0 ? 1 : 0);
+    };
+    EXPECT_EXIT(print_on_a_full_disk(), testing::ExitedWithCode(0), "");
 }
 #endif
 

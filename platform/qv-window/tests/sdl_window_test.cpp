@@ -45,7 +45,7 @@ TEST(SdlWindow, ReportsSizeHandlesAndMonitorOnAScreen) {
     const VirtualScreen screen;
     if (!screen.runs()) GTEST_SKIP() << "no Xvfb on this machine";
     setenv("DISPLAY", screen.display().c_str(), 1);
-    setenv("SDL_VIDEODRIVER", "x11", 1);
+    setenv("SDL_VIDEODRIVER", "wayland", 1);  // as many Wayland desktops set it; the window is an X11 one all the same
 
     auto loop = open_event_loop();
     ASSERT_TRUE(loop) << loop.error().text;
