@@ -6,6 +6,7 @@
 #include <bit>
 #include <cmath>
 #include <limits>
+#include <set>
 
 #include "qv-base/numbers.hpp"
 #include "qv-level/names.hpp"
@@ -53,27 +54,44 @@ std::expected<Track, std::string> Track::load(const Archives& archives, std::str
 
     std::vector<float> link_origins;
     for (const std::uint32_t word : *origins) link_origins.push_back(std::bit_cast<float>(word));
-    return Track(checkpoints->front(), length, link_origins, *roads);
+    std::set<std::uint32_t> closed;
+    if (const auto switches = read(LevelFile::TrackNis, "nis", parse_nis)) {  // without them all are open
+        for (const Route& section : *switches) {
+            if (!section.flag) closed.insert(section.id);
+        }
+    }
+    return Track(checkpoints->front(), length, link_origins, *roads, closed);
 }
 
 Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<const float> link_origins,
-             const qv_level::track::Lip& roads)
+             const qv_level::track::Lip& roads, const std::set<std::uint32_t>& closed)
     : line_{line.position, line.normal, {line.axes[0], line.axes[1]}, {line.size.y, line.size.z}}, length_(length) {
     float start = 0;  // of the lap, on the scale of the link origins
     if (line.link < link_origins.size()) {
         start = link_origins[line.link];
-        if (line.link + 1 < link_origins.size())
-            start += line.hit_fraction * std::max(link_origins[line.link + 1] - start, 0.0f);
+        // Usually the next one in the file, but not where a section ends.
+        std::uint32_t next = line.link + 1;
+        if (line.link < roads.links.size() && !roads.links[line.link].next.empty())
+            next = roads.links[line.link].next[0];
+        if (next < link_origins.size()) start += line.hit_fraction * std::max(link_origins[next] - start, 0.0f);
     }
 
     constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
     std::vector<std::size_t> point_of_node(roads.nodes.size(), nowhere);
     std::vector<std::uint32_t> node_of_point;
-    const auto next_node = [&](std::uint32_t node) { return roads.links[roads.nodes[node].links_out[0]].end_node(); };
+    // Where the road forks, the lap takes the first way that is open.
+    const auto way_on = [&](std::uint32_t node) {
+        const auto& ways = roads.nodes[node].links_out;
+        const auto open = std::ranges::find_if(ways, [&](std::uint32_t link) {
+            return link < roads.links.size() && !closed.contains(roads.links[link].section());
+        });
+        return open == ways.end() ? ways[0] : *open;
+    };
+    const auto next_node = [&](std::uint32_t node) { return roads.links[way_on(node)].end_node(); };
     for (std::uint32_t i = 0; i < roads.nodes.size(); ++i) {
         const qv_level::track::Node& node = roads.nodes[i];
         if (node.links_out.empty()) continue;
-        const std::uint32_t link = node.links_out[0];
+        const std::uint32_t link = way_on(i);
         if (link >= std::min(link_origins.size(), roads.links.size()) || next_node(i) >= roads.nodes.size()) continue;
         const float distance = wrapped(link_origins[link] - start, length);
         const V3 position = node.position;
@@ -91,13 +109,26 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
         points_[next].passing = direction_or(points_[i].direction + points_[next].direction, points_[next].direction);
     }
 
-    // Along the lap, as far as the distances grow.
-    std::size_t point =
+    // Once round the lap. The way between a fork and where the roads meet again may be longer or shorter than the lap
+    // counts: its points are spread over that.
+    auto point =
         static_cast<std::size_t>(std::ranges::min_element(points_, {}, &TrackPoint::distance) - points_.begin());
-    do {
-        route_.push_back(points_[point]);
-        point = point_of_node[next_node(node_of_point[point])];
-    } while (point != nowhere && points_[point].distance > route_.back().distance);
+    std::optional<std::size_t> fork;  // of the route's points
+    for (std::size_t steps = 0; steps < points_.size(); ++steps, point = points_[point].next) {
+        const qv_level::track::Node& node = roads.nodes[node_of_point[point]];
+        const TrackPoint& here = points_[point];
+        if (fork && node.links_in.size() > 1 && here.distance > route_[*fork].distance) {
+            const float begin = route_[*fork].distance;
+            const float way = route_.back().distance + qv_math::length(here.position - route_.back().position) - begin;
+            for (TrackPoint& between : std::span(route_).subspan(*fork + 1))
+                between.distance =
+                    begin + (between.distance - begin) * (here.distance - begin) / std::max(shortest_step, way);
+            fork.reset();
+        }
+        if (!route_.empty() && !(here.distance > route_.back().distance)) continue;
+        route_.push_back(here);
+        if (node.links_out.size() > 1) fork = route_.size() - 1;
+    }
 }
 
 std::optional<Track::Place> Track::at(float distance) const {
@@ -165,7 +196,8 @@ bool Race::run_clock() {
     return phase == Phase::Running;
 }
 
-// Looks at the points around the last place first: where roads cross, another one may be nearer.
+// Looks at the points around the last place first: where roads cross, another one may be nearer. Those next to the last
+// one on its road always count: where a shortcut ends, the distance along the lap leaps.
 void Race::find_nearest(const Track& track, const V3& position) {
     constexpr float window = 250;   // m along the lap, to either side
     constexpr float on_track = 60;  // m
@@ -174,7 +206,7 @@ void Race::find_nearest(const Track& track, const V3& position) {
         std::optional<std::size_t> best;
         float best_squared = std::numeric_limits<float>::infinity();
         for (std::size_t i = 0; i < points.size(); ++i) {
-            if (!admits(points[i])) continue;
+            if (!admits(i)) continue;
             const float squared = length_squared(points[i].position - position);
             if (best && !(squared < best_squared)) continue;
             best = i;
@@ -187,11 +219,12 @@ void Race::find_nearest(const Track& track, const V3& position) {
         return true;
     };
     const float before = progress.value_or(0);
-    const auto in_window = [&](const TrackPoint& point) {
-        const float apart = std::abs(point.distance - before);
-        return std::min(apart, track.length() - apart) <= window;
+    const std::size_t last = nearest;
+    const auto in_window = [&](std::size_t i) {
+        const float apart = std::abs(points[i].distance - before);
+        return std::min(apart, track.length() - apart) <= window || i == points[last].next || points[i].next == last;
     };
-    if (!progress || !search(in_window)) search([](const TrackPoint&) { return true; });
+    if (!progress || !search(in_window)) search([](std::size_t) { return true; });
 }
 
 void Race::put_at(const Track& track, float distance) {

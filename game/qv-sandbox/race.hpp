@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <expected>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -31,9 +32,10 @@ class Track {
 public:
     static std::expected<Track, std::string> load(const Archives& archives, std::string_view level, char32_t subtrack);
 
-    // `length` is that of a lap, above 0. `link_origins` tells how far along the lap each link of the roads begins.
+    // `length` is that of a lap, above 0. `link_origins` tells how far along the lap each link of the roads begins, and
+    // `closed` which of their sections nobody drives on.
     Track(const qv_level::track::Checkpoint& line, float length, std::span<const float> link_origins,
-          const qv_level::track::Lip& roads);
+          const qv_level::track::Lip& roads, const std::set<std::uint32_t>& closed = {});
 
     struct Place {
         V3 position;

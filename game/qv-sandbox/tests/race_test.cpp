@@ -29,6 +29,89 @@ TEST(Track, GivesThePlaceAtADistance) {
     }
 }
 
+// A way round of 2000 m, 400 by 600 m with a node every 50 m, and a road of 400 m that cuts it in half. Where they
+// part, the way round is the first one. The start line lies in the middle of its last link.
+struct ForkedRoad {
+    static constexpr std::uint32_t around = 40, fork = 6, join = 26;
+    static constexpr float step = 50, saved = 600;  // m
+    qv_level::track::Lip roads;
+    std::vector<float> origins;
+
+    // A lap counts the way round, or the other.
+    explicit ForkedRoad(bool counts_way_round) {
+        const V3 corners[] = {{0, 0, 0}, {0, 0, 600}, {400, 0, 600}, {400, 0, 0}, {0, 0, 0}};
+        std::vector<demo::RoadNode> loop;
+        for (std::size_t side = 0; side < 4; ++side) {
+            const V3 way = corners[side + 1] - corners[side];
+            for (float on = 0; on < length(way); on += step) {
+                const V3 place = corners[side] + way * (on / length(way));
+                loop.push_back({.position = {place.x, 0, place.z}, .heading = std::atan2(way.x, way.z), .width = 20});
+            }
+        }
+        roads = qv_level::track::parse_lip(demo::route::network(loop)).value();
+        for (std::uint32_t link = 0; link < around; ++link) {
+            origins.push_back(step * static_cast<float>((link + 1) % around));
+            if (!counts_way_round && link >= join && link + 1 < around) origins.back() -= saved;
+            if (link >= fork && link < join) roads.links[link].record[51] = 1;  // its section
+        }
+        for (std::uint32_t from = fork, i = 1; from != join; ++i) {
+            const auto link = static_cast<std::uint32_t>(roads.links.size());
+            const std::uint32_t to = i == 8 ? join : static_cast<std::uint32_t>(roads.nodes.size());
+            if (to != join) roads.nodes.push_back({.position = {step * static_cast<float>(i), 0, 300}, .width = 20});
+            roads.links.emplace_back().record = {from, to};
+            const std::uint32_t ways[4] = {from == fork ? fork : link, link};
+            roads.nodes[from].links_out = {ways, from == fork ? 2u : 1u};
+            origins.push_back(step * static_cast<float>(fork + i));
+            from = to;
+        }
+        const std::uint32_t ends[4] = {join - 1, static_cast<std::uint32_t>(roads.links.size()) - 1};
+        roads.nodes[join].links_in = {ends, 2};
+    }
+
+    Track track(float lap, const std::set<std::uint32_t>& closed = {}) const {
+        const qv_level::track::Checkpoint line = {.position = {25, 0, 0},
+                                                  .normal = {-1, 0, 0},
+                                                  .axes = {{{0, 0, 1}, {0, 1, 0}}},
+                                                  .size = {0, 10, 5},
+                                                  .link = around - 1,
+                                                  .hit_fraction = 0.5f};
+        return Track(line, lap, origins, roads, closed);
+    }
+};
+
+TEST(Track, LeadsOnceRoundWhereRoadsFork) {
+    const ForkedRoad road(false);
+    const struct {
+        std::set<std::uint32_t> closed;
+        float distance;
+        V3 position;
+    } cases[] = {
+        {{}, 0, {25, 0, 0}},        // the next link in the file is not the one behind the line's
+        {{}, 425, {0, 0, 550}},     // a quarter of the first way, which is longer than the lap counts
+        {{}, 1225, {200, 0, 0}},    // and on behind it
+        {{1}, 425, {100, 0, 300}},  // the first way is closed
+        {{1}, 1225, {200, 0, 0}},
+    };
+    for (const auto& [closed, distance, position] : cases) {
+        const V3 place = road.track(1400, closed).at(distance)->position;
+        EXPECT_LT(length(place - position), 0.01f) << closed.size() << " closed, " << distance << " m";
+    }
+}
+
+TEST(Race, ALapOverAShortcutCounts) {
+    const Track track = ForkedRoad(true).track(2000);
+    Race race{.laps = 3, .phase = Race::Phase::Running};
+    V3 place = {40, 0, 0};
+    race.update(track, place);
+    for (std::uint32_t lap = 0; lap < 3; ++lap) {
+        EXPECT_EQ(race.laps_done, lap);
+        for (const V3& corner : {V3{0, 0, 0}, V3{0, 0, 300}, V3{400, 0, 300}, V3{400, 0, 0}, V3{20, 0, 0}}) {
+            for (; length(corner - place) > 1; place += direction_or(corner - place, {})) race.update(track, place);
+        }
+    }
+    EXPECT_EQ(race.phase, Race::Phase::Finished);
+}
+
 // A racer that moves along the middle of the road.
 struct Runner {
     const Track track = square_loop();
