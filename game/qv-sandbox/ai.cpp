@@ -189,6 +189,7 @@ qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_drivi
     for (std::size_t i = 0; i < cars.size(); ++i) {
         if (i + 1 != racer) others_.push_back(pilot::body_of(world, cars[i].car, static_cast<std::uint32_t>(i + 1)));
     }
+    others_.insert(others_.end(), obstacles.begin(), obstacles.end());
     return {others_, racers_, racer};
 }
 

@@ -75,6 +75,7 @@ public:
     std::optional<Pilot> autopilot;
     std::vector<AiCar> cars;
     AiShared shared;
+    std::vector<qv_ai::ObstacleSource> obstacles;  // the things on the road
 
 private:
     explicit Ai(AiShared for_all) : shared(std::move(for_all)) {}

@@ -156,6 +156,10 @@ void pp_race::release_rest(Sim& sim, const Output& output) {
     for (const qv_powerplay::Piece& piece : output.pieces) sim.rest->release(sim.level.world, piece.effect->model_path);
 }
 
+void pp_race::show_obstacles(Sim& sim, const Powerplays& powerplays) {
+    if (sim.ai) sim.ai->obstacles = powerplays.obstacles(sim.level.world);
+}
+
 // ---- A race
 
 std::expected<PpRace, std::string> PpRace::create(const Archives& archives, const Options& options,
@@ -228,6 +232,7 @@ void PowerplayDrivers::finish(Sim& sim, Powerplays& powerplays, const Output& ou
                           .definition = started.definition});
     }
     pp_race::release_rest(sim, output);
+    pp_race::show_obstacles(sim, powerplays);
 }
 
 void PowerplayDrivers::pay(std::uint64_t driver, float cost) {

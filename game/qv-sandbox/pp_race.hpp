@@ -85,6 +85,9 @@ void take_road(const Sim& sim, qv_powerplay::Decider& decider);
 // What moves now no longer stands there: its remains leave the race's world.
 void release_rest(Sim& sim, const qv_powerplay::Output& output);
 
+// What power plays have dropped on the road, the computer's drivers steer around.
+void show_obstacles(Sim& sim, const qv_powerplay::Powerplays& powerplays);
+
 // All cars of a race as the power plays see them, with empty bars and no wishes. Without a track they have no progress.
 std::vector<Racer> racers(const Sim& sim);
 

@@ -205,7 +205,7 @@ void PpFx::events(const qv_powerplay::Library& library, std::span<const qv_power
         if (event.kind == Kind::Start && shows_something(effect.type)) ++tally_.started[effect.type];
         if (effect.type != qv_powerplay::EffectType::particles) continue;
         if (event.kind == Kind::Start) start(effect, event);
-        if (event.kind == Kind::End) stop(event.id);
+        if (event.kind == Kind::End) stop(event);
     }
 }
 
@@ -222,13 +222,13 @@ void PpFx::start(const qv_powerplay::Effect& effect, const qv_powerplay::Event& 
     ++tally_.matched;
     const auto seed =
         static_cast<std::uint32_t>(event.id.instance) * 7919 ^ static_cast<std::uint32_t>(system_.steps());
-    stop(event.id);  // the effect may have started anew
-    active_[event.id] =
+    stop(event);  // the effect may have started anew
+    active_[{event.id, event.copy}] =
         system_.spawn_emitter(*particles, seed, {.position = event.transform.t, .normal = event.transform.y});
 }
 
-void PpFx::stop(const qv_powerplay::EffectId& id) {
-    if (const auto emitter = active_.extract(id)) system_.stop(emitter.mapped());
+void PpFx::stop(const qv_powerplay::Event& event) {
+    if (const auto emitter = active_.extract({event.id, event.copy})) system_.stop(emitter.mapped());
 }
 
 void PpFx::step() {

@@ -7,6 +7,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "qv-particles/sim.hpp"
@@ -79,12 +80,12 @@ private:
     PpFx(std::vector<qv_particles::Params> classes, const qv_math::V3& light);
 
     void start(const qv_powerplay::Effect& effect, const qv_powerplay::Event& event);
-    void stop(const qv_powerplay::EffectId& id);
+    void stop(const qv_powerplay::Event& event);
     void describe() const;
 
     qv_particles::System system_;
     qv_math::V3 light_;
-    std::map<qv_powerplay::EffectId, std::uint32_t> active_;  // emitters
+    std::map<std::pair<qv_powerplay::EffectId, std::size_t>, std::uint32_t> active_;  // emitters, by effect and copy
     Tally tally_;
     bool debug_;  // QV_FX_DEBUG
 };

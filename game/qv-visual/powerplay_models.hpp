@@ -13,8 +13,8 @@
 
 namespace qv_visual {
 
-// What there is to be seen of a race's power plays: the models that the one moves which the layer follows, those that
-// stand in its place until then, and what earlier ones have left behind.
+// What there is to be seen of a race's power plays: the models that they move, those that stand in their places until
+// then, and what earlier ones have left behind.
 class PowerplayModels {
 public:
     // Models that the game lacks are left out. The rig may be null.
@@ -29,7 +29,7 @@ public:
     // Gives the camera to all that is shown, and adds it to what is drawn.
     void place(const qv_scene::Camera& camera, qv_scene::ViewSlot slot, std::vector<qv_scene::SceneView>& drawn);
 
-    // Of the one that the layer follows: how many models there are to see, and those that no archive has.
+    // How many models there are to see move, and those that no archive has.
     std::size_t drawable() const { return moving_.size(); }
     const std::vector<std::string>& missing() const { return missing_; }
 
@@ -44,12 +44,12 @@ private:
     };
     class Loader;
 
-    void load_placed(Loader& loader, const qv_sandbox::PowerplayLayer& layer, char32_t subtrack);
+    void load_placed(Loader& loader, const qv_powerplay::Library& library, char32_t subtrack);
     void load_rest(Loader& loader, const qv_powerplay::Rest& rest);
 
     // By the paths that timelines give them.
     std::map<std::string, Model, std::less<>> moving_;
-    std::multimap<std::string, Model, std::less<>> standing_;  // until something of the same name moves
+    std::multimap<std::string, Model, std::less<>> standing_;  // until something of the same name moves there
     std::vector<std::string> missing_;
 };
 

@@ -114,6 +114,7 @@ public:
     bool no_cull = false;                 // everything counts as visible
     bool reflection = false;              // before adding models: they are drawn in the reflected passes
     std::optional<Pass> water_pass = {};  // before adding models: the pass for "qv_water"
+    bool has_mirrors = true;              // before adding models: else the passes for polished floors are left out
     DistanceCull distance_cull = {};
     std::set<std::string, std::less<>> srgb_names = {};  // before adding models: samplers whose textures are sRGB
     DrawStats stats = {};
@@ -152,6 +153,9 @@ public:
     // A byte for each sector of the level: 0 nothing, 1 far away, 2 middle detail, 3 all detail, 4 only what is added
     // near by. Without any, all that is in sectors is drawn.
     void set_sector_levels(std::vector<std::uint8_t> levels) { sector_levels_ = std::move(levels); }
+
+    // Whether the camera may see anything of the models when they stand there. With no_cull it always may.
+    bool is_in_view(const Camera& camera, const qv_math::M4& model_transform) const;
 
     // Draws these passes into an open render pass, in this order, and returns the number of draws.
     std::uint64_t draw_passes(qv_gpu::RenderPass& pass, std::initializer_list<Pass> passes, const Camera& camera);

@@ -13,9 +13,9 @@ namespace {
 using qv_math::Aabb;
 using qv_math::V3;
 
-constexpr std::initializer_list<Pass> gbuffer_passes = {
-    Pass::PreZed,         Pass::Opaque,         Pass::DecalAlphaBlend, Pass::DecalAdd, Pass::DecalMul,
-    Pass::DecalAlphaTest, Pass::OpaqueBackdrop, Pass::AlphaTest,       Pass::Skydome,  Pass::PoshAlpha};
+constexpr std::initializer_list<Pass> gbuffer_passes = {Pass::PreZed,         Pass::Opaque,    Pass::DecalAlphaBlend,
+                                                        Pass::DecalAdd,       Pass::DecalMul,  Pass::DecalAlphaTest,
+                                                        Pass::OpaqueBackdrop, Pass::AlphaTest, Pass::Skydome};
 constexpr std::initializer_list<Pass> forward_passes = {Pass::Alpha, Pass::Corona};
 
 // Which of a sector's draws belong to the level in which the sector is seen.
@@ -120,9 +120,23 @@ private:
     std::uint32_t vertex_constants_ = none, textures_ = none, pixel_constants_ = none;
 };
 
+bool Scene::is_in_view(const Camera& camera, const qv_math::M4& model_transform) const {
+    if (no_cull) return true;
+    const Planes planes = camera.planes();
+    return std::ranges::any_of(models().draws_, [&](const SceneDraw& draw) {
+        const Aabb box = placed(draw.box, model_transform);
+        return scene::sees_box(planes, box.min, box.max);
+    });
+}
+
 std::uint64_t Scene::draw_passes(qv_gpu::RenderPass& pass, std::initializer_list<Pass> passes, const Camera& camera) {
     if (models().draws_.empty()) return 0;
     if (!finished_) qv_base::fatal("a scene is drawn after it is finished");
+    const auto has_draws = [&](Pass drawn) {
+        const auto [first, end] = models().pass_ranges_[drawn.order()];
+        return first != end;
+    };
+    if (std::ranges::none_of(passes, has_draws)) return 0;
 
     const Planes planes = camera.planes();
     const bool is_moved = model_transform_ != qv_math::M4{};
@@ -167,7 +181,9 @@ std::uint64_t Scene::render_gbuffer(qv_gpu::CommandEncoder& encoder, const Targe
          .depth = qv_gpu::DepthTarget{
              .view = &targets.g_depth.view(), .clear = 1.0f, .has_stencil = true, .clear_stencil = 0}});
     set_viewport(pass, targets, viewport);
-    return draw_all(pass, views, gbuffer_passes);
+    const std::uint64_t draws = draw_all(pass, views, gbuffer_passes);
+    // Windows hide what comes after them: cars and the sky have to be there, whatever their place in the list.
+    return draws + draw_all(pass, views, {Pass::PoshAlpha});
 }
 
 std::uint64_t Scene::render_forward(qv_gpu::CommandEncoder& encoder, const Targets& targets,

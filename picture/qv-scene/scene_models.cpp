@@ -177,7 +177,14 @@ private:
 
     std::optional<Pass> pass_of(std::uint32_t key) const {
         if (scene_.water_pass && key == qv_materials::passes::pass_key("qv_water")) return scene_.water_pass;
-        return scene_.reflection ? Pass::from_key_reflection(key) : Pass::from_key(key);
+        const auto pass = scene_.reflection ? Pass::from_key_reflection(key) : Pass::from_key(key);
+        return pass && is_drawn(*pass) ? pass : std::nullopt;
+    }
+
+    // Pipelines take long to build: there are none for passes that are never drawn.
+    bool is_drawn(Pass pass) const {
+        if (pass == Pass::PreZed) return scene_.tweaks_.draw_pre_zed;
+        return scene_.has_mirrors || (pass != Pass::OpaqueReflection && pass != Pass::AlphaTestReflection);
     }
 
     // ---- Indices and vertices
@@ -306,11 +313,10 @@ private:
     }
 
     void take_texture(const qv_materials::Binding& binding, MaterialGpu& gpu) {
+        // What the engine has by this name also stands in for the material's own texture if that is missing.
+        gpu.named_textures.push_back({binding.code_register(), std::string(binding.name)});
         const auto* source = std::get_if<const qv_materials::irds::Sampler*>(&binding.source);
-        if (!source) {
-            gpu.named_textures.push_back({binding.code_register(), std::string(binding.name)});
-            return;
-        }
+        if (!source) return;
         const qv_materials::irds::Sampler& sampler = **source;
         if (source_.textures) {
             scene_.textures_.load(sampler.texture, *source_.textures, scene_.srgb_names.contains(binding.name));

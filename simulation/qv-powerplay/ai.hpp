@@ -56,6 +56,7 @@ struct Chances {
 struct Candidate {
     std::string_view name;
     std::size_t id = 0;
+    int level = 0;  // 1 to 3: what it costs
     PlayFlags flags;
     std::vector<std::uint64_t> reach;  // the cars that it would hurt
 };

@@ -218,6 +218,7 @@ void Decider::decide_for_ai(Step& step, const Racer& driver, std::span<const std
         const PowerplayDef& definition = step.library.definitions[*triggers_[trigger].definition];
         possible.push_back({.name = library::short_name(definition),
                             .id = trigger,
+                            .level = definition.power_level,
                             .flags = {.repeatable = definition.repeatable,
                                       .ai_can_trigger = definition.ai_can_trigger,
                                       .route_changing = definition.route_changing,

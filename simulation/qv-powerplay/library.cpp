@@ -154,12 +154,16 @@ void link(Library& library) {
             if (effect.type == EffectType::model) effect.system = library.system_for(effect.name);
         }
     }
-    // A trigger has a hash of its own, too. Its power play is the one that it names.
+    // A trigger has a hash of its own, too. Its power play is the one that it names; failing that, the one whose hash
+    // it has itself.
+    const auto definition_with = [&](std::uint32_t hash) -> std::optional<std::size_t> {
+        const auto found = std::ranges::find(library.definitions, hash, &PowerplayDef::id_crc);
+        if (found == library.definitions.end()) return std::nullopt;
+        return static_cast<std::size_t>(found - library.definitions.begin());
+    };
     for (const Trigger& trigger : library.triggers) {
-        const auto definition = std::ranges::find(library.definitions, trigger.powerplay_id_crc, &PowerplayDef::id_crc);
-        std::optional<std::size_t>& index = library.definition_of.emplace_back();
-        if (definition != library.definitions.end())
-            index = static_cast<std::size_t>(definition - library.definitions.begin());
+        const auto named = definition_with(trigger.powerplay_id_crc);
+        library.definition_of.push_back(named ? named : definition_with(trigger.id_crc));
     }
 }
 

@@ -63,7 +63,7 @@ struct Effect {
     float end = 0;           // s
     float stretch = 1;       // an animation takes so many times its own time
 
-    std::vector<TimelineEvent> events;  // an effect with any happens at one moment, and does not end
+    std::vector<TimelineEvent> events;  // an effect with any happens at one moment; only particles last, and end
     std::vector<Sound> sounds;
     std::optional<DangerBox> danger;      // of a danger box
     std::optional<std::size_t> timeline;  // the one to play; none when the game lacks it

@@ -34,7 +34,8 @@ std::optional<std::size_t> Runner::start(std::size_t definition, std::span<const
     const Affine place = Affine::from(library_->definitions[definition].world);
     for (const auto* use : library_->uses(definition, timeline_ids)) {
         const auto timeline = library_->timeline_for(use->name);
-        if (timeline) instance.players.push_back(new_player(*timeline, place.after(Affine::from(use->transform)), 1));
+        if (!timeline) continue;
+        add_player(instance.players, new_player(*timeline, place.after(Affine::from(use->transform)), 1));
     }
     instances_.push_back(std::move(instance));
     return instances_.size() - 1;
@@ -47,6 +48,17 @@ Runner::Player Runner::new_player(std::size_t timeline, const Affine& transform,
             .speed = speed,
             .effects = std::vector<EffectState>(library_->timelines[timeline].effects.size()),
             .serial = next_serial_++};
+}
+
+// It gets the first number that no other one with the same timeline has.
+void Runner::add_player(std::vector<Player>& players, Player next) {
+    std::vector<bool> taken(players.size() + 1);
+    for (const Player& other : players) {
+        const bool is_same = other.timeline == next.timeline && !other.is_replaced;
+        if (is_same && other.copy < taken.size()) taken[other.copy] = true;
+    }
+    next.copy = static_cast<std::size_t>(std::ranges::find(taken, false) - taken.begin());
+    players.push_back(std::move(next));
 }
 
 Runner::Tick Runner::tick() {
@@ -84,29 +96,27 @@ void Runner::advance(std::size_t instance, std::size_t number, Tick& tick) {
         const EffectId id = {player.timeline, instance, i};
         if (state.phase == EffectState::Done || time < effect.start) continue;
 
-        if (!effect.events.empty()) {  // happens at one moment
-            state.phase = EffectState::Done;
-            activate(id, player, tick, started);
-            continue;
-        }
         const bool is_over = !(time < effect.end);
         if (state.phase == EffectState::Waiting) {
-            state.phase = is_over ? EffectState::Done : EffectState::Active;
-            if (is_over) continue;  // its time fell between two ticks
-            activate(id, player, tick, started);
+            const bool tells = !effect.events.empty();                          // that happens at one moment
+            const bool happens = tells || !is_over;                             // else its time fell between two ticks
+            const bool lasts = !tells || effect.type == EffectType::particles;  // a fire would never go out
+            if (happens) activate(id, player, tick, started);
+            state.phase = happens && lasts ? EffectState::Active : EffectState::Done;
+            if (state.phase == EffectState::Done) continue;
         }
         const bool is_model = effect.type == EffectType::model;
         const bool stays = is_model && effect.is_of_after;  // what a power play leaves behind
         if (is_over && !stays) {
             state.phase = EffectState::Done;
-            tick.events.push_back({Event::Kind::End, id});
+            tick.events.push_back({.kind = Event::Kind::End, .id = id, .copy = player.copy});
         } else if (is_model) {
             tick.pieces.push_back(piece_of(id, player, time, state));
         }
     }
 
     for (const Player& next : started) replace_earlier(players, next);
-    std::ranges::move(started, std::back_inserter(players));
+    for (Player& next : started) add_player(players, std::move(next));
 }
 
 // In each round a looping timeline starts its effects anew. Those that loop as well would pile up: a new one takes the
@@ -127,7 +137,7 @@ void Runner::replace_earlier(std::vector<Player>& players, const Player& next) c
 void Runner::activate(const EffectId& id, const Player& player, Tick& tick, std::vector<Player>& started) {
     const Effect& effect = library_->timelines[id.timeline].effects[id.effect];
     const Affine place = player.transform.after(effect.transform);
-    tick.events.push_back({Event::Kind::Start, id, place});
+    tick.events.push_back({.kind = Event::Kind::Start, .id = id, .transform = place, .copy = player.copy});
     for (const TimelineEvent& event : effect.events) tick.events.push_back({Event::Kind::Told, id, {}, &event});
     if (!effect.timeline || player.generation == most_generations) return;
     if (instances_[id.instance].players.size() + started.size() >= most_players) return;

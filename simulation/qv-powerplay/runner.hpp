@@ -35,6 +35,7 @@ struct Event {
     EffectId id;
     Affine transform = {};                // of Start, in the level
     const TimelineEvent* told = nullptr;  // of Told; the library's
+    std::size_t copy = 0;                 // which one, of those that play the same timeline at several places
 };
 
 // A model that a timeline shows, as it is in this tick.
@@ -78,6 +79,7 @@ private:
     // A timeline that plays.
     struct Player {
         std::size_t timeline = 0;
+        std::size_t copy = 0;
         Affine transform;  // in the level
         double start = 0;  // s
         double speed = 1;  // it takes so many times its own time
@@ -98,6 +100,7 @@ private:
     };
 
     Player new_player(std::size_t timeline, const Affine& transform, double speed);
+    static void add_player(std::vector<Player>& players, Player next);
     double now() const { return static_cast<double>(ticks_) * (1.0 / 60); }
 
     void advance(std::size_t instance, std::size_t player, Tick& tick);

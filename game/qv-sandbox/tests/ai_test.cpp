@@ -202,6 +202,17 @@ TEST(Ai, PassesAPlayerWhoDoesNotStart) {
     }
 }
 
+TEST(Ai, PassesWhatLiesOnTheRoad) {
+    Sim sim = demo_sim(race_against(7));
+    constexpr V3 half = {1, 1, 1};
+    for (const float distance : {1100.0f, 1300.0f, 1600.0f}) {
+        const V3 place = sim.track->at(distance)->position;
+        const auto body = sim.level.world.add_body({.shape = {qv_physics::Box{half}}, .transform = {{}, place}});
+        sim.ai->obstacles.push_back({.id = 1000 + body, .position = place, .box = {-half, half}});
+    }
+    for (const RaceRecord& record : run_race(sim, 60 * 120)) EXPECT_EQ(record.put_back, 0u);
+}
+
 TEST(Ai, KeepsToTheRoadOfTheDemoLevel) {
     Sim sim = demo_sim(race_against(7));
     const auto line = lane::open_racing_line(sim.ai->shared.lane);

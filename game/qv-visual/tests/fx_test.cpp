@@ -113,9 +113,11 @@ TEST(PowerplayEffects, LastFromTheStartOfAnEffectToItsEnd) {
     const GameInMemory game({{"x", demo::to_bytes("x")}}, {{"anything", written::file(3, {smoke, smoke})}});
     PpFx effects = PpFx::create(*game.archives.level, dim).value();
 
-    const auto event = [](Event::Kind kind, std::size_t effect, float x) {
-        return Event{
-            .kind = kind, .id = {.timeline = 0, .instance = 4, .effect = effect}, .transform = {.t = {x, 0, 0}}};
+    const auto event = [](Event::Kind kind, std::size_t effect, float x, std::size_t copy = 0) {
+        return Event{.kind = kind,
+                     .id = {.timeline = 0, .instance = 4, .effect = effect},
+                     .transform = {.t = {x, 0, 0}},
+                     .copy = copy};
     };
     const auto run = [&](std::vector<Event> events, int ticks) {
         effects.events(library, events);
@@ -126,8 +128,10 @@ TEST(PowerplayEffects, LastFromTheStartOfAnEffectToItsEnd) {
     };
     EXPECT_THAT(run({event(Event::Kind::Start, 0, 5), event(Event::Kind::Start, 1, 6)}, 2), ElementsAre(5, 5));
     EXPECT_THAT(run({event(Event::Kind::Start, 0, 7)}, 1), ElementsAre(7, 5, 5)) << "it started anew";
-    EXPECT_THAT(run({event(Event::Kind::End, 0, 0)}, 5), SizeIs(3));
-    EXPECT_EQ(effects.tally().matched, 2u);
+    EXPECT_THAT(run({event(Event::Kind::Start, 0, 9, 1)}, 1), ElementsAre(9, 7, 7, 5, 5)) << "and burns there, too";
+    EXPECT_THAT(run({event(Event::Kind::End, 0, 0, 1)}, 1), ElementsAre(9, 7, 7, 7, 5, 5));
+    EXPECT_THAT(run({event(Event::Kind::End, 0, 0)}, 5), SizeIs(6));
+    EXPECT_EQ(effects.tally().matched, 3u);
     EXPECT_THAT(effects.tally().missing, ElementsAre("smoke_slide.cat"));
 }
 

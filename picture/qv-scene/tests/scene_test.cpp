@@ -122,6 +122,21 @@ TEST_F(SceneTest, MaterialsShareWhatTheyHaveInCommon) {
     EXPECT_EQ(scene.stats.bind_groups, 6);
 }
 
+TEST_F(SceneTest, NothingIsBuiltForPassesThatAreNeverDrawn) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("road", {1, 1, 1, 1})});
+    const auto pipelines = [&](bool draw_pre_zed, bool has_mirrors) {
+        Scene scene(device, {.draw_pre_zed = draw_pre_zed});
+        scene.has_mirrors = has_mirrors;
+        add(scene, {square("road", "opaque", 0.5f), square("road", "pre_zed", 0.5f),
+                    square("road", "opaque_reflection", 0.5f), square("road", "alphatest_reflection", 0.5f)});
+        return scene.pipeline_count();
+    };
+    EXPECT_EQ(pipelines(false, false), 1);
+    EXPECT_EQ(pipelines(false, true), 3);
+    EXPECT_EQ(pipelines(true, true), 4);
+}
+
 TEST_F(SceneTest, ScenesShareWhatTheyBuild) {
     add_shaders({{"0tinted", plain_vertices, tinted}});
     add_materials({tinted_material("red", {1, 0, 0, 1})});
@@ -168,7 +183,8 @@ TEST_F(SceneTest, TexturesComeFromTheMaterialThenFromTheEngine) {
         endif
         mov oC0, r0)",
                    .constants = {{"own", "s0", 1}, {"named", "s1", 1}, {"other", "s2", 1}, {"nothing", "s3", 1}}}}});
-    add_materials({{.name = "four", .shader = "0four", .textures = {{"own", "red"}}}});
+    add_materials({{.name = "four", .shader = "0four", .textures = {{"own", "red"}}},
+                   {.name = "missing", .shader = "0four", .textures = {{"own", "red"}, {"named", "gone"}}}});
     loader.files[demo::models::material_hash("red")] =
         demo::textures::dds(demo::Picture::paint(4, 4,
                                                  [](auto, auto) {
@@ -185,14 +201,14 @@ TEST_F(SceneTest, TexturesComeFromTheMaterialThenFromTheEngine) {
     scene.set_named_view("named", one_texel({0, 255, 0, 255}));  // the later one counts
     scene.set_missing_texture(0, {9, 9, 9, 9}, false);
     scene.set_missing_texture(2, {0, 0, 255, 255}, false);
-    add(scene, {square("four", "opaque", 0.5f)});
+    add(scene, {square("four", "opaque", 0.5f, {1, 0, 0}), square("missing", "opaque", 0.5f, {-1, 0, 0})});
     scene.finish();
 
     // The square's texture coordinates run up the picture: u grows with y.
-    const Targets targets(device, 1, 4);
+    const Targets targets(device, 2, 4);
     draw(scene, targets);
     const Texel red = {255, 0, 0, 255}, green = {0, 255, 0, 255}, blue = {0, 0, 255, 255}, white = {255, 255, 255, 255};
-    EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(white, blue, green, red));
+    EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(white, white, blue, blue, green, green, red, red));
 
     const std::vector<std::uint8_t> texels(4 * 4 * 4, 128);
     const std::uint32_t key = demo::models::material_hash("red");
@@ -245,6 +261,8 @@ TEST_F(SceneTest, OnlyWhatTheCameraSeesIsDrawn) {
     };
     EXPECT_EQ(drawn({}), 2);
     EXPECT_EQ(drawn(qv_math::M4::translation({0, 5, 0})), 0);
+    EXPECT_TRUE(scene.is_in_view(straight, {}));
+    EXPECT_FALSE(scene.is_in_view(straight, qv_math::M4::translation({0, 5, 0})));
     EXPECT_EQ(drawn(qv_math::M4::translation({-99.5f, 0, 0})), 4);
     scene.no_cull = true;
     EXPECT_EQ(drawn({}), 6);
@@ -296,6 +314,25 @@ TEST_F(SceneTest, ConstantsOfTheEngineReachTheShadersByName) {
     scene.set_engine_constant("glow", {{0, 0.4f, 0, 0}});
     draw(scene, targets);
     EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{0, 102, 0, 255}));
+}
+
+TEST_F(SceneTest, WindowsShowWhatOtherScenesHaveBehindThem) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("window", {1, 0, 0, 0.2f}), tinted_material("sky", {0, 0, 1, 1})});
+    Scene car(device), sky(device);
+    add(car, {square("window", "posh_alpha", 0.5f)});
+    add(sky, {square("sky", "skydome", 0.9f)});
+    const SceneView views[] = {{&car, &straight}, {&sky, &straight}};
+    for (Scene* scene : {&car, &sky}) {
+        scene->finish();
+        scene->set_camera(straight);
+    }
+
+    const Targets targets(device, 1, 1);
+    qv_gpu::CommandEncoder encoder = device.create_encoder("frame");
+    EXPECT_EQ(Scene::render_gbuffer(encoder, targets, views), 2);
+    device.submit(std::move(encoder));
+    EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{51, 0, 204, 51}));
 }
 
 TEST_F(SceneTest, TwinsStandAtPlacesOfTheirOwnInTheirOwnColours) {

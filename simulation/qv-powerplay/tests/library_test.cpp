@@ -76,6 +76,11 @@ std::shared_ptr<const Library> two_triggers() {
         .library();
 }
 
+TEST(Triggers, MayHaveTheHashOfTheirPowerPlay) {
+    const auto library = TestLevel{.plays = {{.id = "a"}, {.id = "b"}}, .triggers = {{.id = "b"}}}.library();
+    EXPECT_THAT(library->definition_of, ElementsAre(1u));
+}
+
 TEST(Triggers, FeelWhatIsInTheirBoxes) {
     const auto library = two_triggers();
     EXPECT_THAT(library->definition_of, ElementsAre(1u, 0u));

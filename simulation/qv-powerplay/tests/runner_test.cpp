@@ -140,6 +140,19 @@ TEST(Runner, CountsAnEffectAsDoneWhoseTimeFellBetweenTwoTicks) {
     EXPECT_EQ(log.running, 0u);
 }
 
+TEST(Runner, EndsParticlesThatTellSomething) {
+    const auto fire = [](float end) {
+        return demo::powerplay::Effect{
+            .name = "fire", .type = 0, .start = 0.1f, .end = end, .more = {event("EnableTrigger")}};
+    };
+    Runner runner = playing({{.id = "a", .effects = {fire(0.1f), fire(0.25f)}}});
+    runner.start(0);
+    const Log log = Log::of(runner, 30);
+    EXPECT_THAT(log.starts, ElementsAre(6, 6));
+    EXPECT_THAT(log.told, ElementsAre(6, 6));
+    EXPECT_THAT(log.ends, ElementsAre(6, 15));
+}
+
 TEST(Runner, EndsNestedTimelinesThatStartThemselves) {
     Runner runner = playing({{.id = "a", .effects = {{.name = "plays/a", .type = 4, .start = 0, .end = 0.1f}}}});
     runner.start(0);
@@ -195,6 +208,26 @@ TEST(Runner, NestedTimelinesPlayAtTheirPlaceAndSpeed) {
         }
     }
     EXPECT_THAT(starts, ElementsAre(std::pair(30, V3{100, 5, 0}), std::pair(60, V3{100, 5, 0})));
+}
+
+TEST(Runner, TellsApartWhereOneTimelinePlaysTwice) {
+    const auto fire_at = [](float x) {
+        return demo::powerplay::Effect{.name = "plays/fire", .type = 4, .start = 0, .end = 1, .position = {x, 0, 0}};
+    };
+    Runner runner = playing({{.id = "a", .effects = {fire_at(5), fire_at(6)}},
+                             {.id = "fire", .effects = {{.name = "x", .type = 0, .start = 0.1f, .end = 0.2f}}}});
+    runner.start(0);
+    std::vector<std::pair<float, std::size_t>> fires;
+    std::vector<std::size_t> ends;
+    for (int tick = 1; tick <= 20; ++tick) {
+        for (const Event& event : runner.tick().events) {
+            if (event.id.timeline != 1) continue;
+            if (event.kind == Event::Kind::Start) fires.emplace_back(event.transform.t.x, event.copy);
+            if (event.kind == Event::Kind::End) ends.push_back(event.copy);
+        }
+    }
+    EXPECT_THAT(fires, ElementsAre(std::pair(5, 0), std::pair(6, 1)));
+    EXPECT_THAT(ends, ElementsAre(0, 1));
 }
 
 }  // namespace
