@@ -78,11 +78,12 @@ std::expected<FsbFile*, std::string> Loader::bank(const std::string& name) {
     return &banks_.emplace(name, std::move(*file)).first->second;
 }
 
-// By its place in the bank, if the name there fits, else by its name alone. Banks cut long names off.
+// By its place in the bank, if the name there fits, else by its name alone.
 LoadedSound Loader::sample(const std::string& bank_name, std::optional<std::size_t> hint, std::string_view name) {
     const auto file = bank(bank_name);
     if (!file) return std::unexpected(file.error());
-    const std::string wanted = qv_base::ascii_lower(name);
+    constexpr std::size_t longest_name = 30;  // banks cut off the rest
+    const std::string wanted = qv_base::ascii_lower(name.substr(0, longest_name));
     const auto& samples = (*file)->samples();
     const bool fits = hint && *hint < samples.size() && qv_base::ascii_lower(samples[*hint].name).starts_with(wanted);
     const auto index =

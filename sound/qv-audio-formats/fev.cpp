@@ -1,6 +1,8 @@
 #include "qv-audio-formats/fev.hpp"
 
 #include <algorithm>
+#include <set>
+#include <tuple>
 
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/fatal.hpp"
@@ -201,6 +203,39 @@ void add_names(const Category& category, std::vector<std::string_view>& names) {
 
 }  // namespace
 
+// The kind is the word in which the known kinds occur most. The parameter's is the one that most often names one of the
+// event's parameters, and not always the same.
+Envelope::Meaning Envelope::Meaning::of(std::span<const Fev> projects) {
+    struct Use {
+        std::size_t kinds = 0, parameters = 0;
+        std::set<std::uint32_t> named;
+    };
+    std::array<Use, std::tuple_size_v<decltype(Envelope::words)>> uses;
+    const auto look_at = [&](const Event& event, const Envelope& envelope) {
+        for (std::size_t i = 0; i < uses.size(); ++i) {
+            const std::uint32_t word = envelope.words[i];
+            if (word == Envelope::volume || word == Envelope::pitch) ++uses[i].kinds;
+            if (word >= event.params.size()) continue;
+            ++uses[i].parameters;
+            uses[i].named.insert(word);
+        }
+    };
+    for (const Fev& project : projects)
+        for (const auto& [path, event] : project.events())
+            for (const Layer& layer : event->layers)
+                for (const Envelope& envelope : layer.envelopes) look_at(*event, envelope);
+
+    Meaning meaning;
+    for (std::size_t i = 0; i < uses.size(); ++i)
+        if (uses[i].kinds > uses[meaning.kind].kinds) meaning.kind = i;
+    const auto fitness = [&](std::size_t i) {
+        return i == meaning.kind ? 0 : uses[i].parameters * uses[i].named.size();
+    };
+    for (std::size_t i = 0; i < uses.size(); ++i)
+        if (fitness(i) > fitness(meaning.parameter)) meaning.parameter = i;
+    return meaning;
+}
+
 Result<Fev> Fev::parse(std::span<const std::uint8_t> file) {
     Reader in(file);
     in.expect(qv_base::text_of(in.raw(4)) == "FEV1", "not a FEV1 file");
@@ -215,6 +250,7 @@ Result<Fev> Fev::parse(std::span<const std::uint8_t> file) {
     project.sound_defs = in.list(in.u32(), read_sound_def);
     project.reverbs = in.list(in.u32(), read_reverb);
     while (in.ok() && in.remaining() > 0) project.chunks.push_back(read_chunk(in));
+    project.envelope_words = Envelope::Meaning::of({&project, 1});
     return in.result(std::move(project));
 }
 

@@ -25,6 +25,8 @@ struct SoundInstance {
     std::pair<float, float> crossfade() const;  // at its start and at its end
 };
 
+struct Fev;
+
 // A curve by which a parameter of the event changes a layer.
 struct Envelope {
     enum Kind : std::uint32_t { volume = 12, pitch = 20 };
@@ -39,10 +41,15 @@ struct Envelope {
     std::array<std::uint32_t, 5> words{};  // three stand before the points in the file, two behind them
     std::vector<Point> points;
 
-    // No file at hand says which words these are. The kind is where 12 and 20 occur, and the parameter's number is
-    // always below the event's number of parameters; should a game show otherwise, these two lines are all to change.
-    std::uint32_t kind() const { return words[2]; }
-    std::uint32_t parameter() const { return words[3]; }
+    // Which of the words tell what it changes, and by which of the event's parameters. The projects of a game agree on
+    // it, and show it the better the more there are.
+    struct Meaning {
+        std::size_t kind = 2, parameter = 3;
+
+        static Meaning of(std::span<const Fev> projects);
+    };
+    std::uint32_t kind(const Meaning& meaning) const { return words[meaning.kind]; }
+    std::uint32_t parameter(const Meaning& meaning) const { return words[meaning.parameter]; }
 };
 
 struct Layer {
@@ -169,6 +176,7 @@ struct Fev {
     std::vector<Chunk> chunks;
     std::uint64_t data_len = 0;  // bytes of the file
     std::array<std::uint32_t, 3> header{};
+    Envelope::Meaning envelope_words;
 
     static Result<Fev> parse(std::span<const std::uint8_t> file);
 

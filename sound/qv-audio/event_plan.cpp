@@ -39,14 +39,15 @@ EventPlan::Instance instance(const Fev& project, const SoundInstance& sound) {
             .loops = sound.loop_mode() == 0};
 }
 
-std::vector<EventPlan::Envelope> envelopes(const Event& event, const Layer& layer, Envelope::Kind kind) {
+std::vector<EventPlan::Envelope> envelopes(const Event& event, const Layer& layer, const Envelope::Meaning& words,
+                                           Envelope::Kind kind) {
     std::vector<EventPlan::Envelope> found;
     if (event.params.empty()) return found;
     for (const Envelope& envelope : layer.envelopes) {
-        if (envelope.kind() != kind) continue;
+        if (envelope.kind(words) != kind) continue;
         Curve curve;
         for (const Envelope::Point& point : envelope.points) curve.points.push_back({point.x, point.y});
-        found.push_back({std::min<std::size_t>(envelope.parameter(), event.params.size() - 1), std::move(curve)});
+        found.push_back({std::min<std::size_t>(envelope.parameter(words), event.params.size() - 1), std::move(curve)});
     }
     return found;
 }
@@ -69,8 +70,8 @@ EventPlan EventPlan::from_event(const Fev& project, const Event& event) {
         Layer& layer = plan.layers.emplace_back();
         if (from.parameter && *from.parameter < event.params.size()) layer.parameter = *from.parameter;
         for (const SoundInstance& sound : from.instances) layer.instances.push_back(instance(project, sound));
-        layer.volume = envelopes(event, from, qv_audio_formats::Envelope::volume);
-        layer.pitch = envelopes(event, from, qv_audio_formats::Envelope::pitch);
+        layer.volume = envelopes(event, from, project.envelope_words, qv_audio_formats::Envelope::volume);
+        layer.pitch = envelopes(event, from, project.envelope_words, qv_audio_formats::Envelope::pitch);
     }
     if (event.single) plan.layers.push_back({.instances = {instance(project, *event.single)}});
     return plan;
@@ -81,6 +82,12 @@ std::optional<std::size_t> EventPlan::param(std::string_view wanted) const {
         parameters, [&](const Parameter& one) { return qv_base::equal_ignoring_case(one.name, wanted); });
     if (found == parameters.end()) return std::nullopt;
     return found - parameters.begin();
+}
+
+NamedValue EventPlan::value_at(std::string_view parameter, float share) const {
+    const auto index = param(parameter);
+    const Parameter range = index ? parameters[*index] : Parameter{};
+    return {parameter, std::lerp(range.minimum, range.maximum, share)};
 }
 
 std::vector<float> EventPlan::values(std::span<const NamedValue> given) const {

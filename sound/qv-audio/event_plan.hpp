@@ -66,6 +66,9 @@ struct EventPlan {
 
     std::optional<std::size_t> param(std::string_view name) const;
 
+    // A value that lies at this share of the parameter's range.
+    NamedValue value_at(std::string_view parameter, float share) const;
+
     // A value for each parameter: the given one within its range, else the lowest.
     std::vector<float> values(std::span<const NamedValue> given) const;
 

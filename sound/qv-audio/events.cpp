@@ -10,6 +10,8 @@ std::expected<void, std::string> EventBank::add_project(std::span<const std::uin
     auto project = qv_audio_formats::Fev::parse(file);
     if (!project) return std::unexpected(project.error().message);
     catalog_.projects.push_back(*std::move(project));
+    const auto words = qv_audio_formats::Envelope::Meaning::of(catalog_.projects);
+    for (qv_audio_formats::Fev& known : catalog_.projects) known.envelope_words = words;
     plans_.clear();
     return {};
 }
@@ -22,13 +24,15 @@ std::expected<void, std::string> EventBank::add_bank(std::string_view name, std:
 }
 
 void EventBank::decode_ahead(std::string_view project_name) {
+    constexpr std::size_t most_decoded = std::size_t{512} << 20;  // bytes
     const std::string name = bank::bare(project_name);
     for (const qv_audio_formats::Fev& project : catalog_.projects) {
         if (bank::bare(project.name) != name) continue;
         for (const auto& [path, event] : project.events())
             for (const EventPlan::Layer& layer : EventPlan::from_event(project, *event).layers)
                 for (const EventPlan::Instance& sound : layer.instances)
-                    for (const WaveRef& wave : sound.waves) clip(wave);
+                    for (const WaveRef& wave : sound.waves)
+                        if (decoded_ < most_decoded) clip(wave);
     }
 }
 
@@ -74,6 +78,7 @@ std::optional<Clip> EventBank::clip(const WaveRef& wave) {
         auto sound =
             bank.file ? bank.file->clip(wave.index) : std::unexpected(fmt::format("bank {} not loaded", wave.bank));
         if (sound) {
+            decoded_ += sound->frames() * sound->channels * sizeof(float);
             entry->second = *std::move(sound);
         } else {
             log_.push_back(fmt::format("{}#{} {}: {}", wave.bank, wave.index, wave.name, sound.error()));

@@ -28,7 +28,8 @@ public:
     std::expected<void, std::string> add_project(std::span<const std::uint8_t> file);
     std::expected<void, std::string> add_bank(std::string_view name, std::vector<std::uint8_t> file);
 
-    // Decodes all sounds of a project now, so that no race has to wait for them.
+    // Decodes the sounds of a project now, so that no race has to wait for them. Those that would take too much memory
+    // are left until an event plays them.
     void decode_ahead(std::string_view project);
 
     std::vector<std::string> projects() const;     // names
@@ -65,6 +66,7 @@ private:
     Catalog catalog_;
     std::unordered_map<std::string, Bank> banks_;                              // by name, in lower case
     std::unordered_map<std::string, std::shared_ptr<const EventPlan>> plans_;  // by path, in lower case
+    std::size_t decoded_ = 0;                                                  // bytes of samples
     std::vector<std::string> log_;
     std::uint32_t seed_ = 0x2545F491;
 };

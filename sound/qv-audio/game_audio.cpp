@@ -176,7 +176,7 @@ void GameAudio::sound_impacts(const Feed& feed) {
     if (has_collision_events_) {
         const auto plan = events_->plan(collision_event);
         for (const CarAudio::Hit& hit : hits) {
-            const NamedValue size{"size", hit.size};
+            const NamedValue size = plan->value_at("size", hit.size);
             start_event(feed, collision_event, *plan, {&size, 1},
                         {.position = hit.position, .distances = plan->distances}, hit.size);
         }
@@ -197,7 +197,7 @@ void GameAudio::sound_impacts(const Feed& feed) {
 void GameAudio::scrape(const Feed& feed) {
     if (!events_) return;
     if (const auto& scraping = car_audio_.scrape()) {
-        if (!scrape_) scrape_.emplace();
+        if (!scrape_) scrape_ = ScrapeSound{};
         scrape_->scrape = *scraping;
         scrape_->level = 1;
     }
@@ -212,7 +212,7 @@ void GameAudio::scrape(const Feed& feed) {
 
     const auto& [intensity, position] = scrape_->scrape;
     const float begun = fade_in > 0 ? std::min(scrape_->elapsed / fade_in, 1.0f) : 1;
-    const NamedValue value{"Scrape", intensity};
+    const NamedValue value = plan ? plan->value_at("Scrape", intensity) : NamedValue{};
     drive_loop(feed, scrape_->loop, scrape_event, {&value, 1},
                {.position = position, .gain = begun * std::max(scrape_->level, 0.0f)}, intensity);
     if (scrape_->level > 0) return;

@@ -64,13 +64,13 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     write("locales/en/down_streamed.fsb", demo::sound_bank::write({sound("other")}));
     write("locales/fr/downtown_streamed.fsb",
           demo::sound_bank::write({sound("Wind Loop 01"), sound("LEVEL GENERAL AMBIENCE")}));
-    write("music/music.fsb", demo::sound_bank::write({sound("first")}));
+    write("music/music.fsb", demo::sound_bank::write({sound("ingame_track_07_racesection01_")}));
     write("music/music.fev", demo::event_project::write(
                                  {.name = "Music",
                                   .folders = {{.name = "InGame_Track_07",
                                                .events = {{.name = "RaceSection01",
                                                            .layers = {{.parameter = {}, .sounds = {{.choice = 0}}}}}}}},
-                                  .choices = {{"first", {{"music", "first", 0}}}}}));
+                                  .choices = {{"first", {{"music", "InGame_Track_07_RaceSection01_Loop.wav", 0}}}}}));
     write("broken/broken.fev", std::vector<std::uint8_t>(3));
     write("debug_surface.fsb", std::vector<std::uint8_t>(3));
 
@@ -81,7 +81,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     EXPECT_THAT(report, Contains("Ambience: downtown_streamed/LEVEL GENERAL AMBIENCE"));
     EXPECT_THAT(report, Contains(HasSubstr("Skid: STAND-IN")));
     EXPECT_EQ(loaded.music.clips.size(), 1u);
-    EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: first");
+    EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: ingame_track_07_racesection01_");
     EXPECT_THAT(loaded.notes, Contains("debug_collision: no sample small1.wav"));
     EXPECT_THAT(loaded.notes, Contains(HasSubstr("broken.fev: FormatError(")));
     EXPECT_THAT(loaded.notes, Contains(HasSubstr("debug_surface.fsb: the bank ends at 3 bytes")));

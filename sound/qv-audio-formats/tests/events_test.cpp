@@ -76,8 +76,8 @@ TEST(EventProject, TellsHowAnEventSounds) {
     EXPECT_THAT(sound.crossfade(), Pair(0.1f, 0.0f));
     EXPECT_EQ(sound.loop_mode(), 0u);
     const Envelope& curve = event.layers[0].envelopes[0];
-    EXPECT_EQ(curve.kind(), Envelope::pitch);
-    EXPECT_EQ(curve.parameter(), 1u);
+    EXPECT_EQ(curve.kind(project->envelope_words), Envelope::pitch);
+    EXPECT_EQ(curve.parameter(project->envelope_words), 1u);
     ASSERT_THAT(curve.points, SizeIs(2));
     EXPECT_FLOAT_EQ(curve.points[1].y, 0.75f);
 
@@ -91,6 +91,32 @@ TEST(EventProject, TellsHowAnEventSounds) {
     EXPECT_EQ(wave.file, "soft_1.wav");
     EXPECT_EQ(wave.index, 3u);
     EXPECT_EQ(wave.weight, 2u);
+}
+
+// Projects differ in where they keep them.
+TEST(EventProject, FindsOutWhatCurvesChangeAndByWhichParameter) {
+    demo::EventProject project = tyres();
+    auto& curves = project.folders[0].events[0].layers[0].curves;
+    curves = {{.target = demo::LayerCurve::volume, .parameter = 0, .points = {{0, 0}}},
+              {.target = demo::LayerCurve::pitch, .parameter = 1, .points = {{0, 0.5f}}}};
+    Bytes file = demo::event_project::write(project);
+    for (const demo::LayerCurve& curve : curves) {
+        demo::ByteBuilder kind_and_count;
+        kind_and_count.u32(0).u32(0).u32(curve.target).u32(1);
+        const auto at = std::ranges::search(file, kind_and_count.bytes).begin();
+        ASSERT_NE(at, file.end());
+        std::swap_ranges(at, at + 4, at + 8);         // the third word and the first
+        std::swap_ranges(at + 28, at + 32, at + 32);  // the fourth, behind one point, and the fifth
+    }
+
+    const auto read = Fev::parse(file);
+    ASSERT_TRUE(read) << error_of(read);
+    const auto& found = read->events()[0].second->layers[0].envelopes;
+    ASSERT_THAT(found, SizeIs(2));
+    for (std::size_t i = 0; i < found.size(); ++i) {
+        EXPECT_EQ(found[i].kind(read->envelope_words), curves[i].target);
+        EXPECT_EQ(found[i].parameter(read->envelope_words), curves[i].parameter);
+    }
 }
 
 TEST(EventProject, ReadsTheCompressionSettingsOfTheFirstChunkOnly) {

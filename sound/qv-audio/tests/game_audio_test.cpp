@@ -45,8 +45,9 @@ GameAudio silent_audio() {
 }
 
 // A bank whose events are the given ones, all of one project with one looping hum.
-EventBank events_of(const std::string& project, const std::string& group, std::vector<demo::SoundEvent> events) {
-    demo::Sound hum{.name = "hum", .samples = std::vector<float>(2 * demo::mpeg_audio::frame), .loops = true};
+EventBank events_of(const std::string& project, const std::string& group, std::vector<demo::SoundEvent> events,
+                    bool bank_loops = true) {
+    demo::Sound hum{.name = "hum", .samples = std::vector<float>(2 * demo::mpeg_audio::frame), .loops = bank_loops};
     for (std::size_t i = 0; i < hum.samples.size(); ++i)
         hum.samples[i] = 0.4f * std::sin(2 * 3.14159265f * 20 * static_cast<float>(i) / demo::mpeg_audio::frame);
     EventBank bank;
@@ -56,10 +57,10 @@ EventBank events_of(const std::string& project, const std::string& group, std::v
     EXPECT_TRUE(bank.add_bank("hum", demo::sound_bank::write({hum})));
     return bank;
 }
-demo::SoundEvent sized(const std::string& name, const std::string& parameter) {
+demo::SoundEvent sized(const std::string& name, const std::string& parameter, float greatest = 1) {
     return {.name = name,
             .layers = {{.parameter = 0, .sounds = {{.choice = 0, .loops = true, .length = 1, .fade_in = 1}}}},
-            .parameters = {{parameter}}};
+            .parameters = {{parameter, 0, greatest}}};
 }
 
 TEST(GameAudio, PlaysTheTestDrive) {
@@ -70,6 +71,20 @@ TEST(GameAudio, PlaysTheTestDrive) {
     }
     EXPECT_THAT(audio.plays(), ElementsAre(Pair("countdown_beep", 3), Pair("go_beep", 1), Pair("impact_large", 1),
                                            Pair("landing", 1)));
+}
+
+TEST(GameAudio, EventsLoopWithoutAGap) {
+    for (const bool bank_loops : {true, false}) {
+        GameAudio audio = silent_audio();
+        audio.use_event_bank(events_of("Surface", "Tarmac", {sized("Tyre_Left", "Skid")}, bank_loops));
+        Feed feed;
+        feed.left = {.skid = 1, .surface = Surface::Tarmac};
+        audio.update(feed);
+        render(audio);  // glides there
+        constexpr std::size_t moment = rate / 200;
+        const float usual = render(audio).left * moment / 800;
+        for (int i = 0; i < 40; ++i) ASSERT_GT(render(audio, moment).left, usual / 2) << bank_loops << " " << i;
+    }
 }
 
 TEST(GameAudio, HitsComeFromTheirSide) {
@@ -89,6 +104,22 @@ TEST(GameAudio, HitsComeFromTheirSide) {
     EXPECT_THAT(audio.plays(), ElementsAre(Pair("event_generic", 1)));
     for (int i = 0; i < 10; ++i) audio.update(feed);
     EXPECT_EQ(audio.plays().at("event_generic"), 1u) << "a crash is one hit, not one in every tick";
+}
+
+TEST(GameAudio, StrengthIsAShareOfTheEventsRange) {
+    const auto loudness = [](const Feed& feed, const char* project, const char* group, const demo::SoundEvent& event) {
+        GameAudio audio = silent_audio();
+        audio.use_event_bank(events_of(project, group, {event}));
+        for (int i = 0; i < 40; ++i) audio.update(feed);
+        return render(audio, 1600).left;
+    };
+    Feed crash, scrape;
+    crash.impacts = {{.strength = 15}};
+    scrape.rub = {.speed = 20};
+    for (const float greatest : {1.0f, 100.0f}) {
+        EXPECT_GT(loudness(crash, "Collision", "Generic", sized("Generic", "size", greatest)), 20) << greatest;
+        EXPECT_GT(loudness(scrape, "Scrapes", "Looping", sized("Sparks", "Scrape", greatest)), 20) << greatest;
+    }
 }
 
 TEST(GameAudio, LoopsFollowTheirParametersAndEnd) {
@@ -246,7 +277,8 @@ TEST(Laws, PlaceASound) {
     for (const auto& [response, gain] : {std::pair(0u, 0.5f), {1u, 0.25f}, {2u, 0.75f}, {9u, 0.5f}}) {
         VoiceLaw law;
         law.response = response;
-        EXPECT_FLOAT_EQ(law.gain(225), gain);
+        law.outer_volume = 0.2f;
+        EXPECT_FLOAT_EQ(law.gain(225), 0.2f + 0.8f * gain);
     }
     constexpr FocusLaw focus{.near = 10, .far = 30, .inner_angle = 50, .outer_angle = 70, .outside_level = -3};
     EXPECT_NEAR(focus.gain(40, 0), 0.70794576f, 1e-6f);
