@@ -40,7 +40,8 @@ std::array<WheelView, 4> wheels(const qv_driving::Car& car) {
     std::array<WheelView, 4> views;
     for (std::size_t i = 0; i < views.size(); ++i) {
         const bool front = i < 2;
-        views[i].position = sim.suspension.hubs[i] - qv_math::V3{0, sim.suspension.wheels[i].length, 0};
+        const qv_vehicle::SuspendedWheel& wheel = sim.suspension.wheels[i];
+        views[i].position = wheel.mount - qv_math::V3{0, wheel.length, 0};
         views[i].steering = front ? sim.steering.wheel_angle : 0;
         views[i].rotation =
             sim.wheels[rolls_like[i]].rolled / sim.settings->suspension.axle(static_cast<int>(i)).wheel_radius;

@@ -58,6 +58,10 @@ int Rider::step(float dt, const RiderInput& input) {
 int Rider::update(const RiderInput& input) {
     constexpr float restart_time = 0.5f;  // s
 
+    if (input.is_paused) {
+        in_restart = false;
+        return 0;
+    }
     const State restart = input.is_human ? Restarting : Restarted;
     int changes = 0;
     const auto enter = [&](State next) {
@@ -65,6 +69,7 @@ int Rider::update(const RiderInput& input) {
         clock = 0;
         ++changes;
     };
+    if (input.has_left && state != Gone) enter(Gone);
     switch (state) {
         case Driving:
             if (input.due) enter(restart);

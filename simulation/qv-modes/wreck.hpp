@@ -48,6 +48,9 @@ struct RiderInput {
     bool rider_in_zone = false;
     bool rider_may_finish = false;  // both together: the race is over for a rider who is due
     std::array<float, 3> kept{};
+    // A Wreck gives neither of these.
+    bool is_paused = false;  // nothing happens to the rider
+    bool has_left = false;   // for good
 };
 
 // The driver's way through a wreck.

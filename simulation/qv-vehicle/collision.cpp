@@ -215,7 +215,8 @@ void CollisionState::turn_away(const settings::Collision& section, const Collisi
 
     const Axes axes = body.rotation_columns();
     if (vehicle && input.obstacle) {
-        const float loss = std::min(section.friction_speed_loss_per_second.eval(speed_mph), speed_mph) * mps_per_mph;
+        const float loss =
+            std::min(section.friction_speed_loss_per_second.eval(speed_mph) * input.dt, speed_mph) * mps_per_mph;
         body.set_linear_velocity(velocity - axes.z * std::copysign(loss, dot(velocity, axes.z)));
     }
     const V3 spin = body.angular_velocity();

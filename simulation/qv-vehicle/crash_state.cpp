@@ -78,6 +78,11 @@ CrashState CrashState::from_image(std::span<const std::uint8_t> image) {
         state.spins[axis].revs = f32(104 + 4 * axis);
     }
     state.too_fast = bytes[128] != 0;
+    if (state.mode == crash_mode::forward_flip || state.mode == crash_mode::backward_flip) {
+        const bool turned_over = bytes[129] != 0, thrown = bytes[131] != 0 || bytes[134] != 0;
+        state.phase = thrown ? 2 : turned_over ? 1 : 0;
+        state.spins[0].maintained = state.spins[2].maintained = bytes[132] != 0;
+    }
     state.corner = bytes[140] != 0;
     state.last_velocity = vector(160);
     state.start_velocity = vector(176);

@@ -74,8 +74,8 @@ struct CrashState {
     V3 center_of_mass;              // car frame
     V3 revs_limits{0.5f, 5, 0.5f};  // about the car's axes
 
-    // The game keeps a running crash in 304 bytes. Takes over what has a known place there; the manoeuvre's phase
-    // begins anew. What a shorter image lacks is 0.
+    // The game keeps a running crash in 304 bytes. Takes over what has a known place there: a flip goes on where it
+    // was, other manoeuvres begin anew. What a shorter image lacks is 0.
     static CrashState from_image(std::span<const std::uint8_t> image);
 };
 

@@ -39,9 +39,8 @@ static void push_body(std::array<Wheel, 4>& wheels, const WheelParams& front, co
         wheels[i].compute_forces(is_front ? front : rear, body, wheel, input.dt);
     }
 
-    // Of two wheels on an axle the first to push finds the other's push missing, and turns the car a little. The last
-    // visit makes up for it: a car that runs up a ramp on its front wheels alone would turn more and more.
-    for (const float ramp : {0.5f, 1.0f, 1.0f})
+    // Of two wheels on an axle the first to push finds the other's push missing, and turns the car a little.
+    for (const float ramp : {0.5f, 1.0f})
         for (const int i : {0, 1, 2, 3}) {
             Wheel& wheel = wheels[input.right_side_first ? i ^ 1 : i];
             wheel.substep(body, input.dt, ramp);

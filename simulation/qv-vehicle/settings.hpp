@@ -283,7 +283,7 @@ struct AeroDynamics {
 // What a hit costs a car that drives on, and which hits wreck it.
 struct Collision {
     // For a moment after a hit the car may not turn back into what it has hit.
-    Curve friction_speed_loss_per_second;  // mph -> mph for each tick in which it rubs along another car. Below 0.5
+    Curve friction_speed_loss_per_second;  // mph -> mph a second while it rubs along another car
     float time_to_apply_yaw_correction_on_world_collisions = 0;
     float time_to_apply_yaw_correction_on_car_collisions = 0;
     float understeer_on_world_collisions = 0;  // 0 takes the turn towards it; 0.3 also turns the car away a little

@@ -143,7 +143,9 @@ std::optional<V3> SuspensionState::update(const settings::Suspension& settings, 
     if (!step.push_out) return {};
     constexpr float highest_lift = 0.2f;  // m in a tick
     float lift = 0;
-    for (int i = 0; i < 4; ++i) lift = std::max(lift, penetration(wheels[i], settings.axle(i), step.body_roll));
+    for (int i = 0; i < 4; ++i) {
+        if (wheels[i].grounded) lift = std::max(lift, penetration(wheels[i], settings.axle(i), step.body_roll));
+    }
     if (lift == 0) return {};
     return body.origin() + body.rotation_columns().y * std::min(lift, highest_lift);
 }

@@ -203,7 +203,7 @@ std::vector<ParameterGroup> drift(const Handling& car) {
 std::vector<ParameterGroup> collision() {
     return {// After a hit the car does not turn into the wall again.
             {"Collision",
-             {{"FrictionSpeedLossPerSecond", Curve{"Speed MPH", "deceleration MPH", {0, 0.3}, 150}},
+             {{"FrictionSpeedLossPerSecond", Curve{"Speed MPH", "deceleration MPH", {0, 18}, 150}},
               {"TimeToApplyYawCorrectionOnWorldCollisions", 0.35},
               {"TimeToApplyYawCorrectionOnCarCollisions", 0.2},
               {"UndersteerOnWorldCollisions", 0.3},
@@ -236,13 +236,13 @@ std::vector<ParameterGroup> surroundings() {
         {"AreaOfEffect",
          {{"ForcedDriftSpeedMaintain", 0.8}, {"SideAcceleration", 4}, {"ForceDriftTime", 0.6}, {"DriftYaw", 0.5}}}};
     // Grip counts only when all twelve surfaces have it. Dirt is all that lies beside the road: who cannot hold a bend
-    // is not to gain by driving wide.
+    // is not to gain by driving wide, but whoever has hit the barrier must get back.
     for (const auto& [surface, friction] :
          std::initializer_list<std::pair<const char*, double>>{{"track", 1},
                                                                {"wettrack", 0.9},
                                                                {"concrete", 1},
                                                                {"wetconcrete", 0.9},
-                                                               {"dirt", 0.15},
+                                                               {"dirt", 0.5},
                                                                {"sand", 0.7},
                                                                {"metal", 0.9},
                                                                {"wet metal", 0.8},

@@ -152,7 +152,7 @@ void add_collision(Game& game) {
     // What lines the track is rough: who leans on the barrier round a bend loses against who brakes for it.
     std::vector<CollisionSubpart> beside_track = obstacles();
     beside_track.push_back(barrier_wall());
-    constexpr float rough = 1;
+    constexpr float rough = 3;
     auto& archive = game.archives[level_archive(level)];
     archive.push_back({"physics/" + level + ".hkcoll", level_collision(fixed), Packing::lzss});
     archive.push_back({"physics/" + level + ".hkrbxs", respot_boxes(nets()), Packing::lzss});

@@ -41,7 +41,7 @@ protected:
     const qv_sandbox::GameInMemory game = demo_game();
     const qv_assets::ark::ArkSource& resident = *game.archives.resident;
     const qv_frontend::ResidentSource source{resident};
-    const sandbox::Args args{.slot = 1, .laps = 1};
+    const sandbox::Args args{.slot = 1, .ai = 2, .laps = 1};  // among three, every championship opens the next
 };
 
 TEST_F(SeasonTest, CanBePlayedToItsEnd) {

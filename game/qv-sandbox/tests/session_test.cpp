@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-driving/tests/test_track.hpp"
+#include "qv-sandbox/car_view.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
 
 namespace qv_sandbox {
@@ -40,6 +42,26 @@ TEST(Session, ShowsTheWayBetweenTheLastTwoTicks) {
     session.tick_with({}, {.respawn = true});
     EXPECT_EQ(place(session.frame(0)), place(session.frame(1)));
     EXPECT_EQ(session.frame(0).camera.position, session.frame(1).camera.position);
+}
+
+// Whether a car's settings lift it on its springs or let it down.
+TEST(CarView, WheelsStandOnTheRoad) {
+    for (const float lift : {-0.05f, 0.1f}) {
+        qv_driving::CarSpec spec = qv_driving::demo_car_spec();
+        auto settings = std::make_shared<qv_vehicle::VehicleSettings>(*spec.settings);
+        settings->suspension.front_axle.ride_height_adjustment = lift;
+        settings->suspension.rear_axle.ride_height_adjustment = lift;
+        spec.settings = settings;
+        qv_driving::TestTrack track;
+        auto car = qv_driving::Car::spawn(track.world, spec, {20, 0, 0}, {});
+        for (int tick = 0; tick < 120; ++tick) {
+            track.world.step();
+            car.update(track.world, {}, track);
+        }
+        for (const WheelView& wheel : car_view::wheels(car))
+            EXPECT_NEAR(car.origin(track.world).y + wheel.position.y, settings->suspension.front_axle.wheel_radius,
+                        0.01);
+    }
 }
 
 TEST(Session, TheCameraKeyChangesBetweenTwoCameras) {

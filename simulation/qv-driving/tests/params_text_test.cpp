@@ -120,7 +120,7 @@ TEST(Settings, LoadTheDemoCar) {
     EXPECT_EQ(car.steering.skid_angle_ratio_to_counter_steering_factor.eval(0.5f), 1);
 
     EXPECT_EQ(car.handling_modifiers.friction[0], 1) << "track";
-    EXPECT_EQ(car.handling_modifiers.friction[4], 0.15f) << "dirt";
+    EXPECT_EQ(car.handling_modifiers.friction[4], 0.5f) << "dirt";
     EXPECT_EQ(car.high_speed_effects.high_speed_mph, 100);
     EXPECT_EQ(car.high_speed_effects.time_for_full_scale, 1);
 

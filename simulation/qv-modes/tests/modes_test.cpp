@@ -82,6 +82,16 @@ TEST(Wreck, EndsAtOnceBelowTheLevelAndForGoodWithoutLives) {
     EXPECT_FALSE(wreck.update(input).due);
 }
 
+TEST(Rider, StandsStillInAPauseAndDoesNotComeBackOnceGone) {
+    wreck::Rider rider{.state = wreck::Rider::Restarted, .in_restart = true};
+    rider.step(tick, {.is_paused = true});
+    EXPECT_EQ(rider.state, wreck::Rider::Restarted);
+    EXPECT_FALSE(rider.in_restart);
+    EXPECT_EQ(rider.step(tick, {.has_left = true}), 1);
+    EXPECT_EQ(rider.step(tick, {.wrecked = true, .due = true}), 0);
+    EXPECT_EQ(rider.state, wreck::Rider::Gone);
+}
+
 TEST(Wreck, TimesDependOnThePlace) {
     const wreck::WreckTimes times{.position_scale = {1, 2}, .wreck_time = 3, .ai_wreck_time = 5};
     EXPECT_EQ(times.time(1, wreck::Driver::Human), 6);

@@ -150,6 +150,16 @@ TEST(Collision, ACarDoesNotTurnIntoTheWallThatItScrapes) {
     EXPECT_EQ(yaw_after(1, {}), 1);
 }
 
+TEST(Collision, RubbingAlongAnotherCarCostsSpeedByTheSecond) {
+    settings::Collision settings;
+    settings.friction_speed_loss_per_second = Curve({10}, 1, 1);
+    CollisionState state;
+    SimpleBody body = moving_car({0, 0, 20});
+    for (float time = 0; time < 0.5f - dt / 2; time += dt)
+        state.update(settings, {.obstacle = Obstacle{.side = 1, .is_vehicle = true}, .dt = dt}, body);
+    EXPECT_NEAR(body.velocity.z, 20 - 5 * mps_per_mph, 1e-3);
+}
+
 TEST(Collision, LooseObjectsCostAtMostTheFullDeceleration) {
     settings::Collision settings;
     settings.speed_to_max_deceleration_curve = Curve({10}, 1, 1);

@@ -272,6 +272,12 @@ TEST(CrashState, ReadsTheGamesImage) {
     EXPECT_EQ(state.spins[2].revs, 2.5f);
     EXPECT_TRUE(state.corner);
     EXPECT_EQ(state.collision_speed, 70);
+    EXPECT_EQ(state.phase, 0);
+
+    store(129, std::uint8_t{1});
+    EXPECT_EQ(CrashState::from_image(image).phase, 1);
+    store(131, std::uint8_t{1});
+    EXPECT_EQ(CrashState::from_image(image).phase, 2) << "or the car would be thrown once more";
 
     store(8, 7u);
     store(12, 29u);
