@@ -64,8 +64,8 @@ void Members::free_slot(std::size_t slot) {
 
 void Members::clear() {
     if (entries_.size() > most_in_a_row) {
-        entries_ = {};
-        index_ = {};
+        entries_ = std::vector<Entry>();  // {} would keep the memory
+        index_ = std::vector<std::uint32_t>();
     } else {
         entries_.clear();  // and keeps its memory for the next call
         index_.clear();

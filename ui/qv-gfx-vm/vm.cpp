@@ -1,5 +1,6 @@
 #include "qv-gfx-vm/vm.hpp"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -52,6 +53,9 @@ void Vm::diag(std::initializer_list<std::string_view> parts) {
             qv_base::take_character(rest);
         message.resize(message.size() - rest.size());
     }
+    // Names come from the movie. On a console or in a log they must not begin a line, nor command the terminal.
+    std::ranges::replace_if(
+        message, [](unsigned char byte) { return byte < ' ' || byte == 0x7F; }, ' ');
     diags.push_back(std::move(message));
 }
 

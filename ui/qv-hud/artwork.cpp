@@ -52,19 +52,26 @@ namespace {
 
 constexpr float twip = 1 / 20.0f;  // in pixels
 
-// Collects parts for a canvas of one size.
+// Collects parts for a canvas of one size. A few bytes of a movie can ask for any number of them, so those that would
+// need more memory than so many full canvases are left out.
 class PartList {
 public:
     PartList(int width, int height) : width_(width), height_(height) {}
 
     void add(std::span<const Line> lines, const Paint& paint) {
-        if (auto tile = raster::cover(width_, height_, lines)) parts.push_back({*std::move(tile), paint});
+        constexpr std::size_t most_canvases = 32;
+        if (pixels_ > most_canvases * width_ * height_) return;
+        auto tile = raster::cover(width_, height_, lines);
+        if (!tile) return;
+        pixels_ += tile->coverage.size();
+        parts.push_back({*std::move(tile), paint});
     }
 
     std::vector<Part> parts;
 
 private:
     int width_, height_;
+    std::size_t pixels_ = 0;  // of all parts
 };
 
 void add_shape(PartList& list, const std::vector<Group>& groups, const Matrix& to_canvas, const Bitmaps& bitmaps,

@@ -11,7 +11,7 @@ namespace {
 
 template <typename... Args>
 void call(Movie& movie, std::string_view function, const Args&... args) {
-    static_cast<void>(movie.vm.invoke(function, {qv_gfx_vm::Arg(args)...}));
+    movie.call(function, {qv_gfx_vm::Arg(args)...});
 }
 
 void call_each(Movie& movie, std::initializer_list<std::string_view> functions) {

@@ -60,6 +60,11 @@ void Movie::set_localizer(std::shared_ptr<const Localizer> localizer) {
     forget_pictures();
 }
 
+void Movie::call(std::string_view function, std::initializer_list<qv_gfx_vm::Arg> args) {
+    const auto called = vm.invoke(function, args);
+    if (!called && refused_.emplace(function).second) vm.diag({called.error().message});
+}
+
 std::span<const std::string> Movie::new_diags() {
     constexpr std::size_t most = 10;
     const auto first_few = std::span(vm.diags).first(std::min(vm.diags.size(), most));
@@ -85,6 +90,7 @@ static std::vector<const Mask*> masks_over(const Node& node, const MasksById& ma
 
 RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOptions& options) {
     constexpr std::size_t most_kept = std::size_t{64} << 20;  // bytes
+    constexpr std::size_t most_layers = 200;                  // full canvases; movies that ask for more take seconds
     if (canvas.width() != canvas_width_ || canvas.height() != canvas_height_ || options != options_) {
         forget_pictures();
         canvas_width_ = canvas.width();
@@ -95,11 +101,14 @@ RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOption
     nodes_ = vm.render_nodes();
     RenderStats stats{.nodes = nodes_->size()};
     MasksById masks;
+    std::size_t pixels_left = most_layers * canvas.width() * canvas.height();
     for (const Node& node : *nodes_) {
         if (!node.mask && node.alpha <= 0) continue;
         const auto kept = picture_of(placed(node, view));
         const Picture& picture = kept->second;
         stats += picture.stats;
+        if (picture.pixels() > pixels_left) break;
+        pixels_left -= picture.pixels();
         if (node.mask) {
             Mask& mask = masks[*node.mask];
             for (const Part& part : picture.parts) mask.add(part.tile);
@@ -144,6 +153,12 @@ Matrix matrix_of(const Node& node) {
 }
 
 }  // namespace
+
+std::size_t Movie::Picture::pixels() const {
+    std::size_t sum = filtered ? filtered->normal().size() : 0;
+    for (const Part& part : parts) sum += part.tile.coverage.size();
+    return sum;
+}
 
 std::size_t Movie::Picture::bytes() const {
     std::size_t sum = sizeof(Picture) + (filtered ? filtered->normal().size_bytes() : 0);

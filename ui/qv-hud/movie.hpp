@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -24,7 +25,7 @@ using BitmapSource = std::function<std::shared_ptr<const Image>(std::string_view
 // One running movie of the user interface. It stays where it was made.
 //
 //   Movie movie(file, fonts);
-//   movie.vm.invoke("SetLap", {lap});
+//   movie.call("SetLap", {lap});
 //   movie.advance(dt);
 //   if (movie.has_changed()) {
 //       canvas.clear();
@@ -54,6 +55,9 @@ public:
 
     void set_localizer(std::shared_ptr<const Localizer> localizer);
 
+    // Tells its scripts something. The game goes on without a function that fails or is not there.
+    void call(std::string_view function, std::initializer_list<qv_gfx_vm::Arg> args);
+
     // What went wrong in its scripts since the last call, for the log. Only a movie's first few are ever told.
     std::span<const std::string> new_diags();
 
@@ -71,7 +75,8 @@ private:
         RenderStats stats;
         std::uint64_t last_use = 0;  // the number of that render()
 
-        std::size_t bytes() const;  // of memory, about
+        std::size_t pixels() const;  // to be painted
+        std::size_t bytes() const;   // of memory, about
     };
     struct Hash {
         std::size_t operator()(const qv_gfx_vm::Node& node) const;
@@ -90,6 +95,7 @@ private:
     double frame_time_;     // seconds
     double time_left_ = 0;  // seconds that no frame was played for yet
     std::size_t told_diags_ = 0;
+    std::set<std::string, std::less<>> refused_;  // functions; some are called in every tick, and told only once
 
     // How it was rendered the last time.
     std::optional<std::vector<qv_gfx_vm::Node>> nodes_;

@@ -66,9 +66,10 @@ float FontData::width(std::string_view text, float scale, float before) const {
 }
 
 std::uint64_t FontData::append(std::vector<Seg>& outline, std::string_view text, Point& pen, float scale) const {
+    constexpr std::size_t most_edges = std::size_t{1} << 18;  // more than any screen could show
     std::uint64_t missing = 0;
     const auto placed = [&](const Point& p) -> Point { return {pen.x + p.x * scale, pen.y + p.y * scale}; };
-    while (!text.empty()) {
+    while (!text.empty() && outline.size() < most_edges) {
         const char32_t character = qv_base::take_character(text);
         const auto glyph = glyph_of.find(static_cast<std::uint16_t>(character));
         if (glyph == glyph_of.end()) {

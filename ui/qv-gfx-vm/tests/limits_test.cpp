@@ -56,6 +56,12 @@ TEST(RunawayScripts, PayForEveryFrameTheyGoBackTo) {
     EXPECT_LT(vm.account.steps(), 20'000U);
 }
 
+TEST(Messages, StayOnOneLine) {
+    Vm vm;
+    vm.load(parsed(MovieTags().run("this['a\x1b[31m\nb']();").frame()));
+    EXPECT_THAT(vm.diags, ElementsAre("method a [31m b not found on movieclip [_level0]"));
+}
+
 TEST(RunawayScripts, DoNotStopTheTimeline) {
     MovieTags movie;
     movie.sprite(1, MovieTags().frame()).run_first("while (true) {}").place({.character = 1, .name = "box"}).frame();

@@ -53,6 +53,14 @@ struct TestHud : HudMovies {
               {}, std::move(labels), layout) {}
 };
 
+TEST(HudFeed, TellsWhatAMovieRefuses) {
+    const auto nothing = tracing("");
+    HudMovies hud(tracing("SetMode"), nothing, nothing, {}, Labels::english(), {});
+    const Calls told = hud.new_diags();
+    ASSERT_FALSE(told.empty());
+    EXPECT_EQ(told.front(), "dials: no function SwitchOnDials");
+}
+
 TEST(HudFeed, SetsTheMoviesUpOnce) {
     TestHud hud({.position = {0.1375, 0.5}});
     const Calls dials = calls(hud.dials);

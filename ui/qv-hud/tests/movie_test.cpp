@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
 
 #include "writers/movie.hpp"
 
@@ -204,6 +205,12 @@ TEST(Movies, TellTheFirstFewFaultsOfTheirScriptsOnce) {
     EXPECT_EQ(told, 9U);
 }
 
+TEST(Movies, TellEachFunctionThatTheyRefuseOnce) {
+    Movie movie(parsed(MovieTags().frame()), {});
+    for (const char* function : {"SetTime", "SetTime", "SetLap"}) movie.call(function, {});
+    EXPECT_THAT(movie.new_diags(), ElementsAre("no function SetTime", "no function SetLap"));
+}
+
 // What is kept from one rendering to the next never shows.
 TEST(Movies, LookTheSameWhetherDrawnAnewOrNot) {
     MovieTags tags;
@@ -231,6 +238,26 @@ TEST(Movies, LookTheSameWhetherDrawnAnewOrNot) {
         EXPECT_TRUE(std::ranges::equal(canvas.normal(), other.normal())) << tick;
         kept.vm.tick();
         EXPECT_EQ(kept.has_changed(), tick % 4 != 3) << tick;
+    }
+}
+
+// A few bytes of script can ask for more than fits into memory, or than can be drawn in a minute.
+TEST(Movies, LeaveOutWhatNoScreenCouldShow) {
+    const auto alpha_of = [](int areas, bool with_clips) {
+        const std::string clip = with_clips ? "createEmptyMovieClip('c' + i, i + 1)" : "this";
+        Movie movie(parsed(MovieTags()
+                               .run("for (var i = 0; i < " + std::to_string(areas) + "; i++) { var c = " + clip +
+                                    "; c.beginFill(255, 1); c.moveTo(0, 0); c.lineTo(40, 0); c.lineTo(40, 40);"
+                                    " c.lineTo(0, 40); c.endFill(); }")
+                               .frame()),
+                    {});
+        Canvas canvas(40, 40);
+        movie.render(canvas, {});
+        return canvas.normal()[0][3];
+    };
+    for (const bool with_clips : {false, true}) {
+        EXPECT_NEAR(alpha_of(20, with_clips), 1 - std::pow(0.99, 20), 1e-3);
+        EXPECT_LT(alpha_of(1000, with_clips), 0.9) << with_clips;
     }
 }
 

@@ -72,6 +72,10 @@ TEST(Fonts, ComeFromTheirDefinition) {
     EXPECT_EQ(fonts.at(1)->descent, 5120);
 }
 
+TEST(TextFields, BreakOffTextsThatNoScreenCouldShow) {
+    EXPECT_LT(text::lay_out({.font_id = 1}, std::string(1'000'000, 'A'), wide_fonts(), {}).outline.size(), 300'000u);
+}
+
 // Where the letters of a field stand: the left end of each on its line, in pixels.
 std::vector<std::pair<int, int>> places(const EditText& field, std::string_view text) {
     std::vector<std::pair<int, int>> places;
