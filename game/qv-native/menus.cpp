@@ -48,6 +48,7 @@ std::expected<std::unique_ptr<Menus>, std::string> Menus::open(const sandbox::Ar
                                         can_be_raced);
     if (!layer) return std::unexpected(layer.error());
     std::unique_ptr<Menus> menus(new Menus(args, std::move(files), *std::move(layer), std::move(surroundings.env)));
+    if (const auto fault = menus->resident_->fault()) menus->tell(*fault, "the game's files are incomplete: ");
     if (const auto opened = menus->open_career(); !opened) return std::unexpected(opened.error());
     if (!has_levels) menus->tell("no race can be started: the game's levels are missing");
 
@@ -80,9 +81,18 @@ Menus::~Menus() = default;
 std::expected<void, std::string> Menus::open_career() {
     std::optional<std::vector<std::uint8_t>> save;
     if (const auto path = qv_system::environment("QV_IMPORT_SAVE")) {
-        if (auto bytes = qv_base::read_file(qv_base::path_from_utf8(*path))) save = *std::move(bytes);
+        auto bytes = qv_base::read_file(qv_base::path_from_utf8(*path));
+        if (bytes) {
+            save = *std::move(bytes);
+        } else {
+            tell(*path + ": " + bytes.error().message(), "the save was not read: ");
+        }
     }
-    const auto notes = layer_.attach_career(std::make_unique<qv_settings::FileStorage>(profile_storage()), save);
+    auto profile = std::make_unique<qv_settings::FileStorage>(profile_storage());
+    if (save && profile->load())
+        telemetry::print_error("the save was not read: a career has begun already, in " +
+                               qv_base::utf8_from_path(profile->path()));
+    const auto notes = layer_.attach_career(std::move(profile), save);
     if (!notes) return std::unexpected(notes.error());
     for (const std::string& note : *notes) telemetry::print_error("profile: " + note);
     if (!notes->empty()) news_ = "Not all of your progress could be read or stored; the log tells more";

@@ -25,7 +25,7 @@ enum class Action : std::uint8_t {
     Rewind,
     Respawn,
     NextCamera,
-    LookBack,
+    LookBack,  // can be bound, but no camera answers it
     Pause,
     MenuUp,
     MenuDown,

@@ -82,10 +82,11 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
         std::filesystem::create_directories(folder, error);
         if (error) return std::unexpected(qv_base::describe(folder, error));
     }
-    if (holds_unreadable_text(path_)) {
+    if ((owes_copy_ && std::filesystem::exists(file, error)) || holds_unreadable_text(path_)) {
         const auto copy = copy_aside(file);
         if (!copy) return std::unexpected(qv_base::describe(file, copy.error()));
     }
+    owes_copy_ = false;
     const auto written = qv_base::write_file(path_, qv_base::bytes_of(text));
     if (!written) return std::unexpected(qv_base::describe(path_, written.error()));
     return {};
@@ -94,11 +95,15 @@ std::expected<void, std::string> FileStorage::store(std::string_view text) {
 std::optional<std::string> FileStorage::keep_copy() {
     const auto file = qv_base::behind_links(path_);
     std::error_code ignored;
-    if (!std::filesystem::is_regular_file(file, ignored)) return {};
+    if (!std::filesystem::is_regular_file(file, ignored) || std::filesystem::is_empty(file, ignored)) return {};
     const std::string name = qv_base::utf8_from_path(path_);
     const auto copy = copy_aside(file);
-    if (!copy) return fmt::format("{} could not be read whole, nor copied: {}", name, copy.error().message());
-    return fmt::format("{} could not be read whole; a copy of it is kept as {}", name, qv_base::utf8_from_path(*copy));
+    owes_copy_ = !copy;
+    if (!copy)
+        return fmt::format("{} holds more than is to be stored, and cannot be copied: {}", name,
+                           copy.error().message());
+    return fmt::format("{} held more than is stored now; a copy of it is kept as {}", name,
+                       qv_base::utf8_from_path(*copy));
 }
 
 Settings::Read storage::load(Storage& storage) {

@@ -48,11 +48,13 @@ public:
     // The old file survives a failure. Of one that cannot be read as text, a copy is kept first.
     std::expected<void, std::string> store(std::string_view text) override;
 
-    // The copy lies beside the file: "….bak", or "….bak2" and so on where that holds something else.
+    // The copy lies beside the file: "….bak", or "….bak2" and so on where that holds something else. Nothing is stored
+    // before there is one: the disk may be full.
     std::optional<std::string> keep_copy() override;
 
 private:
     std::filesystem::path path_;
+    bool owes_copy_ = false;
 };
 
 namespace storage {

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "qv-base/byte_cursor.hpp"
@@ -119,16 +120,27 @@ bin::Bytes bin::scramble(std::span<const std::uint8_t> bytes, const ScrambleTabl
     return scrambled;
 }
 
+// The marker of the first node is known, but not what stands before it. In the right place it also gives the version.
+static std::optional<bin::ScrambleTable> table_of(std::span<const std::uint8_t> file) {
+    for (std::size_t begin = header_size; begin + marker_size <= file.size(); ++begin) {
+        bin::ScrambleTable table;
+        for (std::size_t i = 0; i < marker_size; ++i) {
+            const std::size_t at = begin + i;
+            table[at % table.size()] = static_cast<std::uint8_t>(file[at] ^ at ^ (begin_marker >> (8 * i)));
+        }
+        if (load_u16(&bin::scramble(file.first(header_size), table)[2]) == version) return table;
+    }
+    return std::nullopt;
+}
+
 std::expected<bin::Save, bin::Error> bin::Save::read(std::span<const std::uint8_t> file) {
     Save save;
     auto tree = Tree::parse(scramble(file));
-    if (!tree && tree.error().kind == Error::WrongVersion && file.size() >= header_size + marker_size) {
-        for (std::size_t i = 0; i < save.table.size(); ++i) {
-            const std::size_t at = header_size + i;
-            save.table[i] = static_cast<std::uint8_t>(file[at] ^ at ^ (begin_marker >> (8 * i)));
+    if (!tree && tree.error().kind == Error::WrongVersion) {
+        if (const auto table = table_of(file)) {
+            save.table = *table;
+            tree = Tree::parse(scramble(file, save.table));
         }
-        auto other = Tree::parse(scramble(file, save.table));
-        if (other || other.error().kind != Error::WrongVersion) tree = std::move(other);
     }
     if (!tree) return std::unexpected(tree.error());
     save.tree = *std::move(tree);

@@ -133,7 +133,7 @@ DcbInfo DcbInfo::parse(std::string_view text) {
     for (const params::Entry& entry : params::parse(text).entries) {
         const std::string_view group = entry.dir;
         const auto value = params::number(entry.value);
-        if (!value) continue;
+        if (!value || std::holds_alternative<bool>(entry.value)) continue;
         if (group.contains("DCB Values per Episode")) info.per_episode.push_back(*value);
         if (group.contains("Min Vehicle Skill")) info.min_skill.push_back(*value);
     }

@@ -217,7 +217,8 @@ bool read_open(std::string_view name, std::string_view value, std::map<std::stri
 
 bool read_event(std::string_view value, EventResult& event) {
     const auto words = qv_base::words(value);
-    if (words.size() < 4) return false;
+    const bool has_run_into_next = value.contains('=');  // their line end is lost
+    if (words.size() < 4 || has_run_into_next) return false;
     EventResult result{.flag = words[3] == "1"};
     if (!read(words[0], result.position) || !read(words[1], result.score) || !read(words[2], result.time)) return false;
     event = result;
@@ -246,8 +247,9 @@ public:
     Profile::Parsed take(std::string_view text) {
         std::size_t number = 0;
         for (const std::string_view line : qv_base::lines(text)) read_line(++number, qv_base::trim(line));
-        // A profile is written from the section "profile" to the section "records", and ends its last line.
-        if (has_begun_ && !(section_ == "records" && text.ends_with('\n')))
+        // A profile is written from the section "profile" to the section "records", and ends its last line. After a
+        // power cut, some disks leave nothing at all.
+        if ((has_begun_ || text.empty()) && !(section_ == "records" && text.ends_with('\n')))
             warn(fmt::format("line {}: the text ends too early, results may be lost", number));
         return std::move(parsed_);
     }

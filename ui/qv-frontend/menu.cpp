@@ -15,13 +15,13 @@ using qv_career::career::Outcome;
 using qv_career::career::Reward;
 using qv_career::finish::Summary;
 
-// Without a career the menu lacks the first entry.
-static std::vector<MainMenu::Item> menu_items(bool has_career) {
+// Without a season the menu lacks the first entry.
+static std::vector<MainMenu::Item> menu_items(bool has_season) {
     std::vector<MainMenu::Item> items{{"TEXT_SEASON", "TEXT_SEASON_HELP"},
                                       {"TEXT_QUICKPLAY", "TEXT_QUICKPLAY_HELP"},
                                       {"TEXT_OPTIONS", "TEXT_OPTIONS_HELP"},
                                       {"TEXT_QUIT", "TEXT_QUIT_HELP"}};
-    if (!has_career) items.erase(items.begin());
+    if (!has_season) items.erase(items.begin());
     return items;
 }
 
@@ -200,10 +200,11 @@ const std::string* Menu::highlighted_vehicle() const {
 // ---- The career
 
 bool Menu::attach_career(const Source& source, Career career, std::unique_ptr<qv_settings::Storage> storage) {
-    auto main_menu = MainMenu::create(assets_, source, menu_items(true));
+    auto main_menu = MainMenu::create(assets_, source, menu_items(!career.season().episodes.empty()));
     if (!main_menu) return false;
     main_menu_ = *std::move(main_menu);
-    career_.emplace(std::move(career), std::move(storage));
+    auto stored = storage->load();
+    career_.emplace(std::move(career), std::move(storage), std::move(stored));
     refresh_season();
     return true;
 }
@@ -260,8 +261,14 @@ EventView Menu::event_view(std::size_t episode, std::size_t event) const {
 }
 
 void Menu::save_profile() {
-    const auto saved = career_->storage->store(career_->career.profile().to_text());
+    auto& [career, storage, stored] = *career_;
+    // A second program may have stored progress of its own meanwhile.
+    if (storage->load() != stored) {
+        if (auto copied = storage->keep_copy()) notices_.push_back(*std::move(copied));
+    }
+    const auto saved = storage->store(career.profile().to_text());
     if (!saved) notices_.push_back(saved.error());
+    stored = storage->load();
 }
 
 std::optional<Reward> Menu::record_result(std::size_t episode, std::size_t event, std::int32_t position,

@@ -97,6 +97,7 @@ private:
     struct Progress {
         qv_career::career::Career career;
         std::unique_ptr<qv_settings::Storage> storage;
+        std::optional<std::string> stored;  // what the storage held when it was last used here
     };
     // What the prompt bar says.
     struct Prompt {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <set>
 
@@ -147,6 +148,18 @@ TEST_F(Play, TheMenusStayWhenARaceCannotBeLoaded) {
     fs::rename(sectors + "-away", sectors);
     EXPECT_EQ(end.errors, sectors + "/downtown.static.ark: No such file or directory\n");
     EXPECT_THAT(end.output, HasSubstr("30 frames; "));
+}
+
+TEST_F(Play, TellsWhyASaveIsNotRead) {
+    const std::string save = game + "/a.save";
+    setenv("QV_IMPORT_SAVE", save.c_str(), 1);
+    const End missing = play({}, 1);
+    std::ofstream(save) << "a save\n";
+    const End too_late = play({}, 1);
+    unsetenv("QV_IMPORT_SAVE");
+    EXPECT_EQ(missing.errors, "the save was not read: " + save + ": No such file or directory\n");
+    EXPECT_EQ(too_late.errors,
+              "the save was not read: a career has begun already, in " + game + "/quorzen-port-profile.ini\n");
 }
 
 TEST_F(Play, TheWindowShowsTheRace) {

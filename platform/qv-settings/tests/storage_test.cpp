@@ -50,11 +50,24 @@ TEST_F(StorageTest, KeepsEveryFileThatItCouldNotRead) {
 TEST_F(StorageTest, KeepsACopyForWhoeverCouldNotUseAll) {
     FileStorage storage(folder_ / "career.ini");
     EXPECT_EQ(storage.keep_copy(), std::nullopt) << "there is nothing to lose";
+    ASSERT_TRUE(storage.store(""));
+    EXPECT_EQ(storage.keep_copy(), std::nullopt) << "nor is there now";
     ASSERT_TRUE(storage.store("of a newer program"));
     EXPECT_THAT(storage.keep_copy(), testing::Optional(testing::EndsWith("career.ini.bak")));
     EXPECT_EQ(storage.load(), "of a newer program");
     ASSERT_TRUE(storage.store("what was understood of it"));
     EXPECT_EQ(content_of("career.ini.bak"), "of a newer program");
+}
+
+// The name has no room for the copy's ending, as a full disk has none for its content.
+TEST_F(StorageTest, StoresNothingOverWhatItCouldNotCopy) {
+    FileStorage storage(folder_ / std::string(240, 'n'));
+    ASSERT_TRUE(storage.store("of a newer program"));
+    EXPECT_THAT(storage.keep_copy(), testing::Optional(testing::HasSubstr("cannot be copied")));
+    EXPECT_FALSE(storage.store("what was understood of it"));
+    EXPECT_EQ(storage.load(), "of a newer program");
+    std::filesystem::remove(storage.path());
+    EXPECT_TRUE(storage.store("a new career") && storage.store("and more of it")) << "there is nothing left to lose";
 }
 
 TEST_F(StorageTest, NeverWritesAmongTheOriginalGamesSaves) {

@@ -74,6 +74,7 @@ TEST(Profile, TellsOfEachLineThatItCannotUse) {
         {"[episode x]\nplay_order = 2", "line 2: ignored `play_order = 2`"},
         {"[episode 0]\nplay_order = +", "line 2: ignored `play_order = +`"},
         {"[episode 0]\nevent = 1 2 3", "line 2: ignored `event = 1 2 3`"},
+        {"[episode 0]\nevent = 1 2 3 0 event = 4 5 6 0", "line 2: ignored `event = 1 2 3 0 event = 4 5 6 0`"},
         {"[episode 0]\nevent = 1 2 nan 0", "line 2: ignored `event = 1 2 nan 0`"},
         {"[championship]\nplayer 8 = 1", "line 2: ignored `player 8 = 1`"},
         {"[championship]\nplayer 0 = 2 o 1", "line 2: ignored `player 0 = 2 o 1`"},
@@ -115,7 +116,7 @@ TEST(Profile, ReadsListsAsFarAsTheyGo) {
 
 TEST(Profile, TellsWhenItIsCutOff) {
     const std::string text = played_profile().to_text();
-    for (std::size_t size = 1; size < text.size(); ++size) {
+    for (std::size_t size = 0; size < text.size(); ++size) {
         const std::string cut = text.substr(0, size);
         if (cut.ends_with("[records]\n")) continue;  // so does a career without records end
         EXPECT_FALSE(Profile::parse(cut).warnings.empty()) << size;

@@ -156,13 +156,16 @@ TEST(Save, SkipsSectionsOfOtherVersions) {
 }
 
 TEST(Save, IsReadWhateverItWasScrambledWith) {
-    const Bytes plain = bin::scramble(full_save());
     const bin::ScrambleTable other = {1, 2, 3, 4};
-    const Bytes scrambled = bin::scramble(plain, other);
-    const auto save = bin::Save::read(scrambled);
-    ASSERT_TRUE(save);
-    EXPECT_EQ(save->table, other);
-    EXPECT_EQ(save->write(), scrambled);
+    Bytes plain = bin::scramble(full_save());
+    for (int before_the_first_node = 0; before_the_first_node < 6; ++before_the_first_node) {
+        const Bytes scrambled = bin::scramble(plain, other);
+        const auto save = bin::Save::read(scrambled);
+        ASSERT_TRUE(save) << before_the_first_node;
+        EXPECT_EQ(save->table, other);
+        EXPECT_EQ(save->write(), scrambled);
+        plain.insert(plain.begin() + 4, 7);
+    }
 }
 
 TEST(Save, TakesRecordsInPlaceOfItsOwn) {

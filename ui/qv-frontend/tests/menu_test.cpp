@@ -65,6 +65,35 @@ Outcome first_place() {
     return {.order = {0, 1, 2, 3, 4, 5, 6, 7}, .time = 60};
 }
 
+TEST(Menu, KeepsTheProgressOfASecondProgram) {
+    struct SharedStorage final : qv_settings::Storage {
+        std::string text;
+        std::vector<std::string> copies;
+
+        std::optional<std::string> load() override { return text; }
+        std::expected<void, std::string> store(std::string_view new_text) override {
+            text = new_text;
+            return {};
+        }
+        std::optional<std::string> keep_copy() override {
+            copies.push_back(text);
+            return "copied";
+        }
+    };
+    const Files files = small_game(texts);
+    Menu menu = make(files);
+    auto owned = std::make_unique<SharedStorage>();
+    SharedStorage& storage = *owned;
+    ASSERT_TRUE(menu.attach_career(files, small_career(), std::move(owned)));
+    const auto race = [&] { menu.record_outcome(0, 0, first_place()); };
+    race();
+    race();
+    EXPECT_THAT(storage.copies, ElementsAre());
+    storage.text = "of the second program";
+    race();
+    EXPECT_THAT(storage.copies, ElementsAre("of the second program"));
+}
+
 TEST(Menu, LeadsThroughASeason) {
     const Files files = small_game(texts);
     Menu menu = make(files);
@@ -112,6 +141,16 @@ TEST(Menu, LeadsThroughASeason) {
     EXPECT_EQ(qv_career::profile::Profile::parse(*stored.text).profile, menu.career()->profile());
     EXPECT_EQ(menu.career()->profile().episodes[0].events[5].position, 0);
     EXPECT_THAT(menu.take_notices(), ElementsAre());
+}
+
+// Else the keys would choose something other than what is highlighted.
+TEST(Menu, OffersNoSeasonWithoutEpisodes) {
+    const Files files = small_game();
+    Menu menu = make(files);
+    ASSERT_TRUE(menu.attach_career(files, {{}, {}}, std::make_unique<MemoryStorage>()));
+    press(menu, {Accept, Up, Accept});
+    EXPECT_TRUE(menu.flow().quits());
+    EXPECT_EQ(menu.main_menu().selected() + 1, menu.main_menu().count());
 }
 
 TEST(Menu, RacesAgainFromTheResults) {
@@ -210,6 +249,21 @@ TEST(Menu, ScrollsLongLists) {
             EXPECT_EQ(shown[line].second, line == highlighted_line) << wanted << ", line " << line;
         }
     }
+}
+
+TEST(Menu, ShowsWhereThePlayerIsAmongLockedLines) {
+    const Files files = small_game();
+    Menu menu = make(files, {});  // without a track no event can be raced
+    ASSERT_TRUE(menu.attach_career(files, small_career(), std::make_unique<MemoryStorage>()));
+    const auto picture = [&] {
+        qv_hud::Canvas canvas(320, 180);
+        menu.draw(canvas);
+        return std::vector(canvas.normal().begin(), canvas.normal().end());
+    };
+    press(menu, {Accept, Accept, Accept});
+    const auto first_line = picture();
+    press(menu, {Down});
+    EXPECT_NE(picture(), first_line);
 }
 
 TEST(Menu, IsDrawnOnlyWhenSomethingChanged) {
