@@ -60,7 +60,9 @@ std::expected<Map, std::string> read_map(const qv_assets::ark::ArkSource& reside
     constexpr const char* path = "ui/frontend/frontendmapv2.xml";
     const auto file = qv_level::archives::entry(resident, path);
     if (!file) return std::unexpected(std::string(path) + " is missing from resident.ark");
-    return Map::parse(qv_base::repair_utf8({reinterpret_cast<const char*>(file->data()), file->size()}));
+    auto map = Map::parse(qv_base::repair_utf8({reinterpret_cast<const char*>(file->data()), file->size()}));
+    if (!map) return std::unexpected(std::string(path) + ": " + map.error());
+    return map;
 }
 
 double seconds_since(Clock::time_point start) {
@@ -91,7 +93,10 @@ bool Backdrop::needs_load(Stage stage, const std::optional<std::string>& vehicle
 
 bool Backdrop::has_cards() const {
     const auto shown = current_ == main_menu ? layers_.find(*current_) : layers_.end();
-    return shown != layers_.end() && std::ranges::any_of(shown->second.items, &Item::shows_entry);
+    const auto shows_selected = [&](const Item& item) {
+        return item.shows_entry() && !item.hidden && item.instance.slot->item == selected_;
+    };
+    return shown != layers_.end() && std::ranges::any_of(shown->second.items, shows_selected);
 }
 
 // ---- Before a frame
@@ -109,7 +114,7 @@ void Backdrop::prepare_with(std::uint32_t width, std::uint32_t height, Stage sta
                               : cameras_.viewpoint_pose(*layer, layer->viewpoints.front().name);
         if (!pose) return;
         if (!layers_.contains(key)) load(key, *layer, vehicle, menu, drawn_size(width, height));
-        from_ = current_ ? to_ : *pose;
+        from_ = current_ ? backdrop::glide(*from_, *to_, transition_) : *pose;  // it may still be on its way
         to_ = *pose;
         transition_ = current_ ? 0 : 1;  // the first screen is there at once
         current_ = key;
@@ -146,6 +151,8 @@ void Backdrop::load(const std::string& key, const Layer& layer, const std::optio
     Layer3d loaded = loader_->load(layer, std::move(all), card_feed(stills_, &menu), size.width, size.height);
     fmt::print(stderr, "layer {}: {} models, {} draws, {} missing textures, {:.1f} s\n", layer.name,
                loaded.stats.models, loaded.stats.draws, loaded.stats.missing_textures, seconds_since(start));
+    if (!loaded.stats.not_found.empty())
+        fmt::print(stderr, "layer {} lacks models: {}\n", layer.name, qv_base::debug(loaded.stats.not_found));
     layers_.insert_or_assign(key, std::move(loaded));
 }
 
@@ -160,6 +167,8 @@ void Backdrop::prepare_next(const std::string& vehicle, Stage stage) {
         for (const std::size_t step : {std::size_t{1}, all.size() - 1})
             wanted.push_back(all[(place + step) % all.size()]);
     }
+    // The loader keeps only some vehicles: whoever comes back to one may need its neighbours again.
+    std::erase_if(prepared_, [&](const std::string& v) { return std::ranges::count(wanted, v) == 0; });
     const auto next = std::ranges::find_if(wanted, [&](const std::string& v) { return !prepared_.contains(v); });
     if (next == wanted.end()) return;
     prepared_.insert(*next);

@@ -45,7 +45,8 @@ public:
     // False when there is nothing to show yet. `dt` is the time since the last frame in s.
     bool render(const qv_gpu::TextureView& target, std::uint32_t width, std::uint32_t height, float dt);
 
-    // Whether the entries of the main menu stand in the scene that is shown: then nobody else needs to draw them.
+    // Whether the main menu's selected entry can be read in the scene that is shown: then nobody else needs to draw the
+    // menu.
     bool has_cards() const;
 
 private:
@@ -69,7 +70,7 @@ private:
     std::optional<std::string> current_;       // key of the layer that is shown
     std::unordered_map<std::string, Layer3d> layers_;
     std::size_t selected_ = 0;        // of the main menu, as its cards stand
-    std::set<std::string> prepared_;  // vehicles that were loaded in advance
+    std::set<std::string> prepared_;  // vehicles near the highlighted one that were loaded in advance
     std::optional<qv_camera::Camera> from_, to_;
     float transition_ = 1;    // of the camera, from 0 to 1
     float since_change_ = 0;  // s since the scene changed, or since a vehicle was loaded in advance

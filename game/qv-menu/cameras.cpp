@@ -40,6 +40,11 @@ std::optional<std::string_view> element(std::string_view text, std::string_view 
     return std::nullopt;
 }
 
+std::string_view without_quotes(std::string_view name) {
+    const bool is_quoted = name.size() > 2 && name.starts_with('\'') && name.ends_with('\'');
+    return is_quoted ? name.substr(1, name.size() - 2) : name;
+}
+
 float radians(std::optional<float> degrees) {
     return degrees.value_or(60) * qv_math::radians_per_degree;
 }
@@ -65,16 +70,18 @@ std::optional<float> Cameras::camera_value(std::string_view camera, std::optiona
     const auto name = described ? between(*described, "Data=\"", "\"") : std::nullopt;
     if (!name) return std::nullopt;
 
-    const std::string section_start = "Cameras/Data/" + std::string(*name) + ":",
-                      line_start = std::string(value) + " = ";
+    const std::string section_start = "Cameras/Data/" + std::string(*name) + ":";
     for (const std::string& text : values_) {
         const auto section = between(text, section_start, "!directory");
         if (!section) continue;
         for (const std::string_view line : qv_base::lines(*section)) {
+            // "XOffset = 2", as well as "'XOffset' = 2;"
+            constexpr std::string_view equals = " = ";
             const std::string_view content = qv_base::trim(line);
-            if (!content.starts_with(line_start)) continue;
-            const auto words = qv_base::words(content.substr(line_start.size()));
-            return words.empty() ? std::nullopt : qv_base::parse_f32(words.front());
+            const std::size_t at = content.find(equals);
+            if (at == std::string_view::npos || without_quotes(content.substr(0, at)) != value) continue;
+            const auto words = qv_base::words(content.substr(at + equals.size()));
+            return words.empty() ? std::nullopt : qv_base::parse_f32(words.front().substr(0, words.front().find(';')));
         }
         return std::nullopt;
     }

@@ -40,6 +40,10 @@ const std::optional<Image>& Stills::of(const std::string& video) {
     return known->second;
 }
 
+bool is_entry_movie(const qv_frontend::map::Swap& swap) {
+    return !swap.bink && qv_base::equal_ignoring_case(swap.replacement, "FE_MediaModule03_Movie.gfx");
+}
+
 CardFeed card_feed(Stills& stills, qv_frontend::MainMenu* menu) {
     return [&stills, menu](const Inst& instance, const qv_frontend::map::Swap& swap) -> std::optional<Image> {
         // The name of the chosen car stands in the list, not in the scene.
@@ -51,8 +55,7 @@ CardFeed card_feed(Stills& stills, qv_frontend::MainMenu* menu) {
             const auto own = menu && item == menu->selected() ? menu->video_index(item) : std::nullopt;
             return stills.of(own ? fmt::format("Screens/MainMenu/FE_MM_Generic{}.bik", *own) : shared_video);
         }
-        const bool shows_entry = qv_base::equal_ignoring_case(swap.replacement, "FE_MediaModule03_Movie.gfx");
-        if (!shows_entry || !menu || item >= menu->count()) return std::nullopt;
+        if (!is_entry_movie(swap) || !menu || item >= menu->count()) return std::nullopt;
         qv_hud::Canvas canvas(card_side, card_side);
         menu->draw_item(item, canvas);
         return picture_of(canvas);

@@ -36,6 +36,9 @@ private:
     std::map<std::string, std::optional<qv_world::Image>> known_;
 };
 
+// Whether the map wants the movie there that tells what an entry is.
+bool is_entry_movie(const qv_frontend::map::Swap& swap);
+
 // The selected entry shows its own video, all others one that they share. `menu` may be null; both must outlive the
 // feed.
 CardFeed card_feed(Stills& stills, qv_frontend::MainMenu* menu);

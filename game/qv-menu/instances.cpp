@@ -37,13 +37,16 @@ void add_row(std::vector<Inst>& all, const Layer& layer, std::size_t row, std::s
     const M4 *middle = point(menu, "selected"), *right = point(menu, "right"), *left = point(menu, "left");
     if (!menu.model || !middle || !right) return;
     if (!left) left = middle;
+    const M4* waiting = is_a_place(*middle) ? middle : is_a_place(*right) ? right : left;
+    if (!is_a_place(*waiting)) return;
     for (std::size_t item = 0; item < count; ++item) {
         const bool is_left = item < selected;
         const std::size_t distance = is_left ? selected - item : item - selected;
         const M4& nearest = distance == 0 ? *middle : is_left ? *left : *right;
-        const bool has_place = is_a_place(nearest);
-        M4 place = has_place ? nearest : *middle;  // whence it comes when it is to be seen again
-        if (distance > 0) {
+        // Without a place for the selected entry, nothing says how far apart the others are: only its neighbours stand.
+        const bool has_step = is_a_place(*middle), has_place = is_a_place(nearest) && (has_step || distance < 2);
+        M4 place = has_place ? nearest : *waiting;  // whence it comes when it is to be seen again
+        if (distance > 0 && has_step) {
             const auto further = static_cast<float>(distance - 1);
             place.rows[3].x += further * (place.rows[3].x - middle->rows[3].x);
             place.rows[3].y += further * (place.rows[3].y - middle->rows[3].y);

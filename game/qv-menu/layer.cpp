@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qv-base/debug.hpp"
+#include "qv-menu/cards.hpp"
 #include "qv-menu/textures.hpp"
 
 namespace qv_menu {
@@ -21,7 +22,7 @@ void Stats::add(const LoadedModel& model) {
 }
 
 bool Item::shows_entry() const {
-    return instance.slot && std::ranges::any_of(swaps, [](const TextureSwap& one) { return !one.swap.bink; });
+    return instance.slot && std::ranges::any_of(swaps, [](const TextureSwap& one) { return is_entry_movie(one.swap); });
 }
 
 void Layer3d::retarget(std::span<const Inst> instances) {

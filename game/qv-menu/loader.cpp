@@ -137,13 +137,16 @@ std::optional<Item> Loader::item_of(Inst instance, const CardFeed& feed, Layer3d
     return item;
 }
 
-// Models with pictures of their own are for one item only; all others are kept. Cars are large: only some of them stay.
+// Cards have pictures of their own, which change: their models are for one item only. All others are kept, each with
+// the textures that are replaced in it. Cars are large: only some of them stay.
 Loader::ModelResult Loader::model_of(const Inst& instance, Bank::Overrides overrides) {
-    if (!instance.model.swaps.empty()) return build(instance, std::move(overrides));
-    const auto known = models_.find(instance.path);
-    ModelResult model = known != models_.end() ? ModelResult(known->second) : build(instance, {});
+    if (instance.slot && !instance.model.swaps.empty()) return build(instance, std::move(overrides));
+    std::string name = instance.path;
+    for (const auto& [texture, picture] : overrides) name += fmt::format(" {:08x}", texture);
+    const auto known = models_.find(name);
+    ModelResult model = known != models_.end() ? ModelResult(known->second) : build(instance, std::move(overrides));
     if (!model) return model;
-    models_.emplace(instance.path, *model);
+    models_.emplace(name, *model);
     if (car_of(instance.path)) {
         constexpr std::size_t most_cars = 6;
         std::erase(cars_, instance.path);

@@ -7,6 +7,7 @@
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
+#include "qv-base/xml_comments.hpp"
 #include "qv-career/original.hpp"
 #include "qv-level/archives.hpp"
 
@@ -47,6 +48,8 @@ qv_frontend::MenuData menu_data(const ArkSource& resident) {
 
 std::vector<std::string> vehicle_ids(std::string_view database) {
     constexpr std::string_view begin = "<Car ";
+    const std::string without_comments = qv_base::without_xml_comments(database);
+    database = without_comments;
     std::vector<std::pair<std::uint32_t, std::string>> cars;
     for (std::size_t at = database.find(begin), next = 0; at != database.npos; at = next) {
         next = database.find(begin, at + begin.size());

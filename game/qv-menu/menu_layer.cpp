@@ -19,9 +19,14 @@ std::expected<MenuLayer, std::string> MenuLayer::with_tracks(Setup setup, const 
     qv_frontend::MenuData data = menu_data(setup.resident);
     std::erase_if(data.tracks, [&](const auto& track) { return !is_there(track.id); });
     std::erase_if(data.levels, [&](const std::string& level) { return !is_there(level); });
-    auto menu = Menu::create(ResidentSource(setup.resident), setup.language, std::move(data), std::move(setup.settings),
-                             std::move(setup.env), std::move(setup.storage));
-    if (!menu) return std::unexpected("the front-end movies or string table are missing from resident.ark");
+    const ResidentSource source(setup.resident);
+    auto menu = Menu::create(source, setup.language, std::move(data), std::move(setup.settings), std::move(setup.env),
+                             std::move(setup.storage));
+    if (!menu) {
+        std::string error = "the front-end movies or string table are missing from resident.ark";
+        for (const std::string& fault : qv_frontend::faults(source, setup.language)) error += "\n" + fault;
+        return std::unexpected(error);
+    }
     auto overlay = qv_render::Overlay::create(setup.device, setup.format);
     if (!overlay) return std::unexpected(overlay.error());
     return MenuLayer(setup, *std::move(menu), *std::move(overlay));
@@ -55,7 +60,7 @@ std::expected<void, std::string> MenuLayer::attach_backdrop(MovieSource movies, 
                                       .is_slow = is_slow,
                                       .vehicles = std::move(vehicles)});
     if (!backdrop) return std::unexpected(backdrop.error());
-    backdrop_.emplace(*std::move(backdrop));
+    put_backdrop(*std::move(backdrop));
     return {};
 }
 

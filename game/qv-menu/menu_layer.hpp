@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv-assets/ark.hpp"
@@ -49,6 +50,7 @@ public:
 
     // Without a backdrop the menus stand before a dark ground.
     std::expected<void, std::string> attach_backdrop(MovieSource movies, const qv_render::Caps& caps, bool is_slow);
+    void put_backdrop(Backdrop backdrop) { backdrop_.emplace(std::move(backdrop)); }  // one that was made elsewhere
 
     // Input, time and choice go straight to the menus.
     qv_frontend::Menu menu;

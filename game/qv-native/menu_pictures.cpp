@@ -200,6 +200,8 @@ Done menu_shots(const Args& args, const qv_display::Pref& adapter) {
     if (done && args.menu_outcome) done = photographer.show_results(*args.menu_outcome);
     for (const qv_gpu::Error& error : studio->gpu.device.take_errors())
         fmt::print(stderr, "GPU error: {}\n", error.text);
+    if (const auto fault = studio->resident->fault())
+        fmt::print(stderr, "the game's files are incomplete: {}\n", *fault);
     return done;
 }
 

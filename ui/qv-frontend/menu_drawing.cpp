@@ -9,7 +9,7 @@ namespace qv_frontend {
 
 static constexpr std::string_view font = "HelvNeueLTStd_77_Bold_Cnd";
 static constexpr qv_hud::Color highlight{0.35f, 0.95f, 1.0f, 1.0f}, normal{0.62f, 0.64f, 0.68f, 1.0f},
-    locked{0.30f, 0.31f, 0.34f, 1.0f};
+    locked{0.30f, 0.31f, 0.34f, 1.0f}, locked_highlight{0.18f, 0.48f, 0.50f, 1.0f};
 static constexpr float left = 0.12f, values_left = 0.46f;
 static constexpr float bottom = 0.74f;  // below it stands the prompt bar
 
@@ -118,7 +118,8 @@ void Menu::list(qv_hud::Canvas& canvas, std::span<const std::string> texts, std:
     std::vector<Line> lines;
     for (std::size_t i = 0; i < texts.size(); ++i) {
         const bool is_locked = i < available.size() && !available[i];
-        lines.push_back({texts[i], is_locked ? locked : i == selected ? highlight : normal});
+        const auto& [plain, lit] = is_locked ? std::pair(locked, locked_highlight) : std::pair(normal, highlight);
+        lines.push_back({texts[i], i == selected ? lit : plain});
     }
     constexpr float size = 0.05f;
     Page{.top = 0.12f, .size = size, .pitch = 1.35f * size}.draw(canvas, assets_.fonts, lines, selected);

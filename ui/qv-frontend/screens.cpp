@@ -10,18 +10,47 @@
 
 namespace qv_frontend {
 
-std::optional<Assets> Assets::load(const Source& source, std::size_t language) {
-    constexpr ContainerPair pictures[] = {
-        {"_unnamed/8ffc02ac.sxet", ""},
-        {"_unnamed/b51ef6db.sxet", ""},
-        {"_unnamed/0fd414f3.sxet", "_unnamed/1481c1cc.bin"},
-        {"_unnamed/36d94ac6.sxet", "_unnamed/ce234659.bin"},
-        {"_unnamed/2b22bbe5.sxet", "_unnamed/6307f91a.bin"},
-        {"_unnamed/1f6c2d04.sxet", "_unnamed/f7ecabdb.bin"},
-        {"_unnamed/773cf831.sxet", "_unnamed/9a35464e.bin"},
-    };
+// What the menus cannot do without, beside the texts.
+static constexpr const char *font_movie = "_unnamed/48533c4e.gfx",
+                            *title_movie = "ui/frontend/flash/fe_pressstart_overlay.gfx",
+                            *entry_movie = "ui/frontend/flash/fe_mediamodule03_movie.gfx",
+                            *bar_movie = "ui/commonui/prompt_bar.gfx";
 
-    const auto font_file = source.read("_unnamed/48533c4e.gfx");
+// These may be missing.
+static constexpr ContainerPair pictures[] = {
+    {"_unnamed/8ffc02ac.sxet", ""},
+    {"_unnamed/b51ef6db.sxet", ""},
+    {"_unnamed/0fd414f3.sxet", "_unnamed/1481c1cc.bin"},
+    {"_unnamed/36d94ac6.sxet", "_unnamed/ce234659.bin"},
+    {"_unnamed/2b22bbe5.sxet", "_unnamed/6307f91a.bin"},
+    {"_unnamed/1f6c2d04.sxet", "_unnamed/f7ecabdb.bin"},
+    {"_unnamed/773cf831.sxet", "_unnamed/9a35464e.bin"},
+};
+
+std::vector<std::string> faults(const Source& source, std::size_t language) {
+    std::vector<std::string> faults;
+    const auto tell = [&](std::string_view path, std::string_view fault) {
+        faults.push_back(fmt::format("{}: {}", path, fault));
+    };
+    for (const char* path : {font_movie, title_movie, entry_movie, bar_movie}) {
+        const auto file = source.read(path);
+        const auto movie = file ? qv_gfx_formats::GfxFile::parse(*file)
+                                : std::unexpected(qv_gfx_formats::FormatError{"not in the archive"});
+        if (!movie) tell(path, movie.error().message);
+    }
+    auto texts = source.read(dict::file_of(language));
+    if (!texts) {
+        tell(dict::file_of(language), "not in the archive");
+    } else if (!Dict::parse(*std::move(texts))) {
+        tell(dict::file_of(language), "no dictionary");
+    }
+    for (const ContainerPair& files : pictures)
+        if (!load_bank(source, files)) tell(files.container, "no texture container");
+    return faults;
+}
+
+std::optional<Assets> Assets::load(const Source& source, std::size_t language) {
+    const auto font_file = source.read(font_movie);
     if (!font_file) return std::nullopt;
     const auto fonts = qv_gfx_formats::GfxFile::parse(*font_file);
     if (!fonts) return std::nullopt;
@@ -88,17 +117,17 @@ void Frame::draw(qv_hud::Movie& movie, qv_hud::Canvas& canvas) const {
 }
 
 std::optional<Title> Title::create(const Assets& assets, const Source& source) {
-    Title title{assets.movie(source, "ui/frontend/flash/fe_pressstart_overlay.gfx")};
+    Title title{assets.movie(source, title_movie)};
     if (!title.movie) return std::nullopt;
-    title.movie->vm.invoke("SetActive", {true});
+    title.movie->call("SetActive", {true});
     return title;
 }
 
 std::optional<PromptBar> PromptBar::create(const Assets& assets, const Source& source) {
-    MoviePtr movie = assets.movie(source, "ui/commonui/prompt_bar.gfx");
+    MoviePtr movie = assets.movie(source, bar_movie);
     if (!movie) return std::nullopt;
-    movie->vm.invoke("main.gotoAndPlay", {"On"});
-    movie->vm.invoke("main.bar_mc.gotoAndPlay", {"ScrollOn"});
+    movie->call("main.gotoAndPlay", {"On"});
+    movie->call("main.bar_mc.gotoAndPlay", {"ScrollOn"});
     return PromptBar(std::move(movie), assets.dict);
 }
 
@@ -116,7 +145,7 @@ void PromptBar::set(std::string_view title, std::string_view help) {
         vm.set_path(clip + ".icon_mc.keyText_txt.text", key);
         vm.set_path(clip + ".text_txt.text", dict_->text(label));
         vm.set_path(clip + "._alpha", 100);
-        vm.invoke(clip + ".icon_mc.gotoAndStop", {"PC_GenKey"});
+        movie->call(clip + ".icon_mc.gotoAndStop", {"PC_GenKey"});
     }
 }
 
@@ -124,7 +153,7 @@ std::optional<MainMenu> MainMenu::create(const Assets& assets, const Source& sou
     if (items.empty()) qv_base::fatal("a main menu without entries");
     auto bar = PromptBar::create(assets, source);
     if (!bar) return std::nullopt;
-    auto movies = assets.movies(source, "ui/frontend/flash/fe_mediamodule03_movie.gfx", items.size());
+    auto movies = assets.movies(source, entry_movie, items.size());
     if (movies.empty()) return std::nullopt;
     return MainMenu(*std::move(bar), std::move(items), std::move(movies), assets);
 }
@@ -141,7 +170,7 @@ void MainMenu::select(std::size_t item) {
 
 void MainMenu::apply() {
     for (std::size_t i = 0; i < items_.size(); ++i)
-        movies_[i]->vm.invoke("SetActive", {dict_->text(items_[i].label), i == selected_});
+        movies_[i]->call("SetActive", {dict_->text(items_[i].label), i == selected_});
     bar.set("TEXT_MAIN_MENU", dict_->get(items_[selected_].help).value_or(""));
 }
 

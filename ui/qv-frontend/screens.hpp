@@ -36,6 +36,9 @@ struct Assets {
     std::vector<MoviePtr> movies(const Source& source, std::string_view path, std::size_t count) const;
 };
 
+// Why the menus cannot be built from these files: a line for each that is missing or broken.
+std::vector<std::string> faults(const Source& source, std::size_t language);
+
 // Lets movies ask the dictionary for their texts.
 std::shared_ptr<const qv_hud::Localizer> localizer_of(std::shared_ptr<const Dict> dict);
 

@@ -79,6 +79,20 @@ TEST_F(BackdropTest, EachScreenShowsItsScene) {
     EXPECT_TRUE(backdrop->needs_load(Stage::Vehicle, "musclecar_12"));  // only one has a scene at a time
 }
 
+TEST_F(BackdropTest, TheCameraTurnsBackFromWhereItIs) {
+    const auto half_way_to_title = [&](float seconds_in_menu, float seconds_on_way) {
+        auto backdrop = Backdrop::create(setup(false)).value();
+        const std::pair<Stage, float> steps[] = {{Stage::Title, 1.0f}, {Stage::Mode, seconds_in_menu}};
+        for (const auto& [stage, seconds] : steps) {
+            backdrop.prepare_with(width, height, stage, {}, menu);
+            picture_after(backdrop, seconds);
+        }
+        backdrop.prepare_with(width, height, Stage::Title, {}, menu);
+        return picture_after(backdrop, seconds_on_way);
+    };
+    EXPECT_EQ(half_way_to_title(0.5f, 0), half_way_to_title(1, 0.5f));
+}
+
 TEST_F(BackdropTest, CardsFollowTheSelection) {
     for (const bool is_slow : {false, true}) {
         auto backdrop = Backdrop::create(setup(is_slow)).value();
@@ -122,6 +136,10 @@ TEST_F(BackdropTest, EachRowOfCardsMovesByItself) {
         return all;
     };
     EXPECT_FALSE(shown.items[0].shows_entry());  // the model has no texture for it
+    shown.items[0].swaps = {{0, {.replacement = "FE_MediaModule01_Movie.gfx"}}};
+    EXPECT_FALSE(shown.items[0].shows_entry());
+    shown.items[0].swaps = {{0, {.replacement = "fe_mediamodule03_movie.gfx"}}};
+    EXPECT_TRUE(shown.items[0].shows_entry());
     EXPECT_THAT(places(), ElementsAre(Pair(0, 0), Pair(2, 0), Pair(0, 5), Pair(2, 5)));
     shown.retarget(instances(layer, 2, 1));
     shown.advance(0.125f);

@@ -22,7 +22,7 @@ constexpr const char* camera_file = R"(<Cameras>
 constexpr const char* camera_values =
     "!directory: /Cameras/Data/\r\nCameras/Data/room:\r\n  FieldOfView16To9 = 45.0 degrees\r\n"
     "Wide=1\r\nSlow = fast\r\nSlow = 2\r\n"
-    "!directory: /Cameras/Data/\nCameras/Data/aside:\nXOffset = 2\nYOffset = 0.5\n";
+    "!directory: /Cameras/Data/\n/Cameras/Data/aside:\n\tXOffset = 2;\n\t'YOffset' = 0.5 (-10, 10);\n";
 
 struct CamerasTest : testing::Test {
     const demo::Bytes file = demo::archive::write({{"ui/frontend/cameras/cameras.xml", demo::to_bytes(camera_file)},

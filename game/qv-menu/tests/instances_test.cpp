@@ -59,6 +59,15 @@ TEST(MenuInstances, EntriesWithoutAPlaceWaitBehindTheSelectedOne) {
     EXPECT_FALSE(cards[2].hidden || cards[3].hidden);
 }
 
+TEST(MenuInstances, ARowMayLeaveOutTheSelectedEntry) {
+    Layer layer = {.menus = {row_at(0, 3)}};
+    layer.menus[0].items[0].second.rows[3].x = std::numeric_limits<float>::max();
+    const auto cards = instances(layer, 4, 1);
+    EXPECT_THAT(places(cards), ElementsAre(-2, 2, 2, 2));
+    EXPECT_FALSE(cards[0].hidden || cards[2].hidden);
+    EXPECT_TRUE(cards[1].hidden && cards[3].hidden);
+}
+
 TEST(MenuInstances, ModelsSpinAndSwingInTheFrameTheyStandIn) {
     constexpr float pi = std::numbers::pi_v<float>;
     const auto turned_x = [](const Model& model, float time) {

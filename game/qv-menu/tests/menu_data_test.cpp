@@ -20,6 +20,7 @@ TEST(MenuData, ListsTheCarsInTheirOrder) {
         <Car ID="C" CarSelectOrder="0" CarSelectOrderID="3"/>
         <Car CarSelectOrderID="+1" ID="b"/>
         <Car CarSelectOrderID="5"/>
+        <!-- <Car ID="gone" CarSelectOrderID="0"/> -->
         <Car ID="last" CarSelectOrderID="-7"/>
         <Car ID="a"/>)"),
                 ElementsAre("b", "c", "a", "last"));

@@ -136,6 +136,13 @@ TEST_F(Headless, NamesWhatIsMissing) {
         EXPECT_EQ(result.errors, error + "\n");
     }
 
+    // All but the end of an archive. The menus do without the rest.
+    const std::string resident = game() + "/data/resident.ark";
+    fs::resize_file(resident, fs::file_size(resident) - 1);
+    const auto menus = run("--menu-shots " + file("menus") + " --size 160x90 --fe-frame 1", "QV_FE_FLAT=1");
+    EXPECT_EQ(menus.status, 0);
+    EXPECT_THAT(menus.errors, HasSubstr("the game's files are incomplete: resident.ark is cut off: 1 of its "));
+
     // The beginning of an archive.
     const std::string archive = game() + "/data/environments/levels/downtown/downtown.ark";
     fs::resize_file(archive, 100);

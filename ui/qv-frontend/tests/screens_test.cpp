@@ -12,6 +12,7 @@ namespace qv_frontend {
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using testing::Optional;
 
 TEST(ResidentFiles, AreFoundByNameOrHash) {
@@ -48,6 +49,18 @@ TEST(MenuAssets, NeedTextsInTheLanguageButNoPictures) {
 
     files.all["_unnamed/b51ef6db.sxet"] = {1, 2, 3};
     EXPECT_FALSE(Assets::load(files, 0));
+}
+
+TEST(MenuAssets, TellWhatIsMissingOrBroken) {
+    Files files = small_game();
+    EXPECT_THAT(faults(files, 0), IsEmpty());
+    files.all["ui/frontend/flash/fe_pressstart_overlay.gfx"] = {1, 2, 3};
+    files.all.erase("ui/commonui/prompt_bar.gfx");
+    files.all["_unnamed/b51ef6db.sxet"] = {1, 2, 3};
+    EXPECT_THAT(faults(files, 2), ElementsAre("ui/frontend/flash/fe_pressstart_overlay.gfx: not a GFX file",
+                                              "ui/commonui/prompt_bar.gfx: not in the archive",
+                                              "_unnamed/0bbc887d.txt: not in the archive",
+                                              "_unnamed/b51ef6db.sxet: no texture container"));
 }
 
 // From where to where a row of the canvas is covered.
