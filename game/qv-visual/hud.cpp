@@ -100,6 +100,15 @@ HudLayout layout_of(Kind kind) {
 
 std::expected<HudLayer, std::string> HudLayer::create(const qv_gpu::Device& device, qv_gpu::TextureFormat target,
                                                       const qv_sandbox::ArkSource& resident, const Request& request) {
+    auto layer = headless(resident, request);
+    if (!layer) return layer;
+    auto overlay = qv_render::Overlay::create(device, target);
+    if (!overlay) return std::unexpected(overlay.error());
+    layer->overlay_ = *std::move(overlay);
+    return layer;
+}
+
+std::expected<HudLayer, std::string> HudLayer::headless(const qv_sandbox::ArkSource& resident, const Request& request) {
     const Kind kind =
         request.mode ? qv_modes::setup::kind_of_season_mode(*request.mode).value_or(Kind::Other) : Kind::Race;
     const qv_frontend::ResidentSource source(resident);
@@ -128,9 +137,7 @@ std::expected<HudLayer, std::string> HudLayer::create(const qv_gpu::Device& devi
     if (dict) movies->set_localizer(qv_frontend::localizer_of(dict));
     movies->attach_bitmaps([&](std::string_view stem) { return pictures->get(stem); });
 
-    auto overlay = qv_render::Overlay::create(device, target);
-    if (!overlay) return std::unexpected(overlay.error());
-    HudLayer layer(*std::move(overlay), kind, std::move(movies));
+    HudLayer layer(kind, std::move(movies));
     if (counts_down(kind)) {
         layer.countdown_text_ = dict->text(kind == Kind::Elimination ? "TEXT_ELIMINATION_IN" : "TEXT_COUNTDOWN");
         layer.overtake_text_ = dict->text("TEXT_OVERTAKE");
@@ -138,22 +145,27 @@ std::expected<HudLayer, std::string> HudLayer::create(const qv_gpu::Device& devi
     return layer;
 }
 
-HudLayer::HudLayer(qv_render::Overlay overlay, Kind kind, std::unique_ptr<HudMovies> movies)
-    : overlay_(std::move(overlay)), kind_(kind), movies_(std::move(movies)) {}
+HudLayer::HudLayer(Kind kind, std::unique_ptr<HudMovies> movies) : kind_(kind), movies_(std::move(movies)) {}
 
 // ---- Telling the movies
 
 void HudLayer::update(const qv_sandbox::Sim& race, double time) {
     constexpr double longest_step = 0.1;  // s
-    const double passed = std::clamp(time - std::exchange(time_, time), 0.0, longest_step);
+    const double passed = std::clamp(time - std::exchange(race_time_, time), 0.0, longest_step);
     const std::optional<qv_sandbox::Hud> now = race.hud();
     is_shown_ = now.has_value();
     if (!now) return;
 
-    movies_->update({.position = now->place, .racers = now->racers, .lap = now->lap, .laps = now->laps}, passed);
+    update(*now, passed);
     if (layout_of(kind_).large_timer) movies_->set_race_time(now->race_time);
     show_event(now->event);
     for (const std::string& diag : movies_->new_diags()) progress::say("HUD: " + diag);
+}
+
+void HudLayer::update(const qv_sandbox::Hud& race, double seconds) {
+    is_shown_ = true;
+    time_ += seconds;
+    movies_->update({.position = race.place, .racers = race.racers, .lap = race.lap, .laps = race.laps}, seconds);
 }
 
 void HudLayer::show_event(const qv_sandbox::EventHud& event) {
@@ -180,15 +192,15 @@ void HudLayer::draw(const qv_gpu::Device& device, const qv_gpu::TextureView& tar
                     std::uint32_t height) {
     if (!refresh(device, width, height)) return;
     qv_gpu::CommandEncoder encoder = device.create_encoder("hud");
-    overlay_.draw(encoder, target);
+    overlay_->draw(encoder, target);
     device.submit(std::move(encoder));
 }
 
 bool HudLayer::refresh(const qv_gpu::Device& device, std::uint32_t width, std::uint32_t height) {
-    if (!is_shown_ || width == 0 || height == 0) return false;
+    if (!overlay_ || !is_shown_ || width == 0 || height == 0) return false;
     if (redraw(static_cast<int>(width), static_cast<int>(height))) {
         const auto& [over, add] = canvas_->to_overlay();
-        overlay_.upload(device, width, height, {over.rgba, over.changed}, {add.rgba, add.changed});
+        overlay_->upload(device, width, height, {over.rgba, over.changed}, {add.rgba, add.changed});
     }
     return true;
 }
@@ -198,17 +210,27 @@ bool HudLayer::redraw(int width, int height) {
     const bool is_new = !canvas_ || canvas_->width() != width || canvas_->height() != height;
     if (!is_new && (time_ - drawn_at_ < redraw_interval || !movies_->has_changed())) return false;
     if (is_new) canvas_.emplace(width, height);
-    drawn_at_ = time_;
+    drawn_at_ = is_new ? time_ - redraw_interval : time_;  // the first picture comes from before the start
     canvas_->clear();
+    paint(*canvas_);
+    return true;
+}
 
+qv_hud::Canvas HudLayer::canvas(int width, int height) {
+    qv_hud::Canvas canvas(width, height);
+    paint(canvas);
+    canvas_.reset();  // the movies tell only once that they have changed
+    return canvas;
+}
+
+void HudLayer::paint(qv_hud::Canvas& canvas) {
     // The dials keep their place by the car: their middle lies in the picture's, a little below. The other movies are
     // 720 pixels high and fill the largest frame of 16:9, as the menus do.
-    const auto across = static_cast<float>(width), down = static_cast<float>(height);
+    const auto across = static_cast<float>(canvas.width()), down = static_cast<float>(canvas.height());
     const float scale = 0.0011f * down;
     const qv_hud::Matrix dials{scale, 0, 0, scale, 0.5f * across - 512 * scale, 0.7753f * down - 256 * scale};
-    const auto frame = qv_frontend::Frame::of(*canvas_);
-    movies_->render(*canvas_, dials, dials, frame.place(0, 0, frame.height / 720));
-    return true;
+    const auto frame = qv_frontend::Frame::of(canvas);
+    movies_->render(canvas, dials, dials, frame.place(0, 0, frame.height / 720));
 }
 
 }  // namespace qv_visual

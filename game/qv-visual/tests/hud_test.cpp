@@ -91,6 +91,31 @@ TEST_F(DisplayOfARace, TellsWhatItsModeIsAbout) {
     }
 }
 
+TEST_F(DisplayOfARace, CanBeHadWithoutAGraphicsCard) {
+    const GameInMemory game(
+        files_with("lamp._visible = false; function SetPosition(place) { lamp._visible = place == 3; }"));
+    HudLayer hud = HudLayer::headless(*game.archives.resident, {}).value();
+    const auto is_lit = [&] {
+        return hud.canvas(width, height).normal()[600 * width + 700] == qv_hud::Canvas::Pixel{1, 0, 0, 1};
+    };
+    hud.update(qv_sandbox::Hud{.place = 2, .racers = 8}, 0);
+    EXPECT_FALSE(is_lit());
+    hud.update(qv_sandbox::Hud{.place = 3, .racers = 8}, 0);
+    EXPECT_TRUE(is_lit());
+}
+
+TEST_F(DisplayOfARace, ShowsThePlaceFromTheFirstFrameOn) {
+    const GameInMemory game(
+        files_with("lamp._visible = false; function SetPosition(place) { lamp._visible = place == 2; }"));
+    HudLayer hud = create(game, {}).value();
+    qv_sandbox::Sim race = qv_sandbox::demo_sim({.ai = qv_sandbox::AiOptions{.count = 1}, .slot = 2});
+    hud.update(race, 0);
+    hud.refresh(device, width, height);  // while the race loads
+    race.tick({});
+    hud.update(race, 1.0 / 60);
+    EXPECT_NE(draw(hud), Lit());
+}
+
 TEST_F(DisplayOfARace, NamesWhatTheGameLacks) {
     EXPECT_EQ(create(GameInMemory({{"x", {1}}}), {}).error(), "ui/fonts/gfxfontlib.gfx: not in the archive");
     auto files = files_with("");
