@@ -80,6 +80,8 @@ std::expected<std::vector<std::uint8_t>, std::string> FileStorage::read_range(st
     return bytes;
 }
 
+constexpr std::uint64_t start_size = 96;  // stored bytes, enough to tell what an entry is
+
 std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
     const auto failure = [&](std::string_view why) {
         return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(path), why));
@@ -111,8 +113,22 @@ std::optional<std::vector<std::uint8_t>> FileArk::read(const ArkEntry& entry) co
 }
 
 std::optional<std::vector<std::uint8_t>> FileArk::head(const ArkEntry& entry, std::uint32_t count) const {
-    const auto bytes = stored(entry, qv_assets::ark::head_size(count));
+    const std::uint64_t most = qv_assets::ark::head_size(count);
+    if (most <= start_size) read_starts();
+    const auto bytes = stored(entry, most);
     return bytes ? qv_assets::ark::decode_head(entry, *bytes, count) : std::nullopt;
+}
+
+// Loaders look at one entry after the other in the order of the table, which may jump about in the file. On a hard disk
+// that would take a minute, so the starts of all are read in the order of the file as soon as one is asked for.
+void FileArk::read_starts() const {
+    const std::lock_guard lock(file_->mutex);
+    if (!file_->starts.empty()) return;
+    for (const ArkEntry& entry : entries_) file_->starts[entry.offset];
+    for (auto& [offset, start] : file_->starts) {
+        if (offset >= file_->size) break;
+        start = file_->read(offset, std::min(start_size, file_->size - offset)).value_or(start);
+    }
 }
 
 std::optional<std::string> FileArk::fault() const {
@@ -127,12 +143,20 @@ std::optional<std::string> FileArk::fault() const {
 // The entry's bytes as they lie in the archive, at most so many.
 std::optional<std::vector<std::uint8_t>> FileArk::stored(const ArkEntry& entry, std::uint64_t most) const {
     if (std::uint64_t{entry.offset} + entry.stored > file_->size) return std::nullopt;
-    std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(entry.stored, most));
+    const std::uint64_t count = std::min<std::uint64_t>(entry.stored, most);
     const std::lock_guard lock(file_->mutex);
-    file_->stream.clear();
-    file_->stream.seekg(entry.offset);
-    file_->stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
-    if (!file_->stream) return std::nullopt;
+    const auto known = file_->starts.find(entry.offset);
+    if (known != file_->starts.end() && count <= known->second.size())
+        return std::vector(known->second.begin(), known->second.begin() + static_cast<std::ptrdiff_t>(count));
+    return file_->read(entry.offset, count);
+}
+
+std::optional<std::vector<std::uint8_t>> FileArk::File::read(std::uint64_t offset, std::uint64_t count) {
+    std::vector<std::uint8_t> bytes(count);
+    stream.clear();
+    stream.seekg(static_cast<std::streamoff>(offset));
+    stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(count));
+    if (!stream) return std::nullopt;
     return bytes;
 }
 

@@ -3,6 +3,7 @@
 #include <expected>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -59,13 +60,17 @@ private:
         std::ifstream stream;
         std::string name;
         std::uint64_t size = 0;
-        std::set<std::uint32_t> damaged;  // hashes of the entries that could not be read
+        std::set<std::uint32_t> damaged;                            // hashes of the entries that could not be read
+        std::map<std::uint32_t, std::vector<std::uint8_t>> starts;  // of all entries, by their offsets
+
+        std::optional<std::vector<std::uint8_t>> read(std::uint64_t offset, std::uint64_t count);
     };
 
     FileArk(std::vector<ArkEntry> entries, std::unique_ptr<File> file)
         : entries_(std::move(entries)), file_(std::move(file)) {}
 
     std::optional<std::vector<std::uint8_t>> stored(const ArkEntry& entry, std::uint64_t most) const;
+    void read_starts() const;
 
     std::vector<ArkEntry> entries_;
     std::unique_ptr<File> file_;

@@ -17,7 +17,7 @@ BufferPool::Place BufferPool::add(const qv_gpu::Device& device, std::span<const 
 void BufferPool::finish(const qv_gpu::Device& device) {
     buffers_.push_back(
         device.create_buffer({.label = label_, .usage = usage_, .contents = std::as_bytes(std::span(filling_))}));
-    filling_ = {};
+    filling_ = std::vector<std::uint8_t>();  // {} would keep the memory
 }
 
 }  // namespace qv_scene

@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_modes {
@@ -58,12 +59,22 @@ setup::Setup setup::Setup::parse(std::string_view text) {
     return setup;
 }
 
+std::optional<float> setup::Setup::num(std::string_view section, std::string_view key) const {
+    const auto text = get(section, key);
+    return text ? qv_base::parse_f32(*text) : values_.number(section, key);
+}
+
 float setup::Setup::num(std::string_view section, std::string_view key, float fallback) const {
     return num(section, key).value_or(fallback);
 }
 
 std::vector<float> setup::Setup::list(std::string_view section, std::string_view key) const {
-    return values_.numbers(section, key).value_or(std::vector<float>());
+    const auto text = get(section, key);
+    if (!text) return values_.numbers(section, key).value_or(std::vector<float>());
+    std::vector<float> numbers;
+    for (const std::string_view word : qv_base::words(*text))
+        if (const auto number = qv_base::parse_f32(word)) numbers.push_back(*number);
+    return numbers;
 }
 
 std::optional<qv_math::Curve> setup::Setup::curve(std::string_view section, std::string_view key,

@@ -47,9 +47,8 @@ public:
         return values_.text(section, key);
     }
 
-    std::optional<float> num(std::string_view section, std::string_view key) const {
-        return values_.number(section, key);
-    }
+    // Numbers may stand in quotes.
+    std::optional<float> num(std::string_view section, std::string_view key) const;
     float num(std::string_view section, std::string_view key, float fallback) const;
 
     template <std::integral T>

@@ -101,6 +101,7 @@ TEST_F(GameFolder, ArchiveReadsEntriesOnDemand) {
     EXPECT_EQ(archive->read(entries[0]), to_bytes("plain"));
     EXPECT_EQ(archive->head(entries[0], 3), to_bytes("pla"));
     EXPECT_EQ(archive->read(entries[1]), to_bytes(text));
+    EXPECT_EQ(archive->head(entries[1], 3), to_bytes("aaa"));
     EXPECT_EQ(archive->head(entries[1], 1000), to_bytes(text.substr(0, 1000)));
     EXPECT_FALSE(archive->read(entries[2]));
 

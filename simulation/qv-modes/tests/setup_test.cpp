@@ -40,7 +40,9 @@ TEST(Setup, ReadsValuesAsNumbersFlagsListsAndCurves) {
         "\tBrackets = [0 10 20] (0, 30);\n"
         "\tBrackets_TimeMax = 4;\n"
         "\tBrackets_OrdinateScale = 2;\n"
-        "\tOne = [5];\n");
+        "\tOne = [5];\n"
+        "\tQuoted = '2.5';\n"
+        "\tRow = '1 2 word 3';\n");
     EXPECT_EQ(setup.num("A", "Number"), 2.9f);
     EXPECT_EQ(setup.whole("A", "Number", 7u), 2u);
     EXPECT_EQ(setup.num("A", "Word"), std::nullopt);
@@ -50,6 +52,9 @@ TEST(Setup, ReadsValuesAsNumbersFlagsListsAndCurves) {
     EXPECT_THAT(setup.list("A", "Number"), IsEmpty());
     EXPECT_THAT(setup.list("A", "Brackets"), ElementsAre(0, 10, 20));
     EXPECT_THAT(setup.list("A", "Missing"), IsEmpty());
+    EXPECT_EQ(setup.num("A", "Quoted"), 2.5f);
+    EXPECT_EQ(setup.num("A", "Row"), std::nullopt);
+    EXPECT_THAT(setup.list("A", "Row"), ElementsAre(1, 2, 3));
 
     ASSERT_TRUE(setup.curve("A", "Brackets"));
     EXPECT_EQ(setup.curve("A", "Brackets")->eval(0.25f), 10);
