@@ -20,6 +20,12 @@ std::optional<SequenceDef> start_line_sequence(const qv_camera::Library& library
     const std::vector<std::optional<std::string>> finished = {"FarLookat1", "BumperShot1", "RearShot1", std::nullopt};
     auto variants = library.sequence_variants("startline_p");
     if (variants.empty()) return std::nullopt;
+    for (SequenceDef& sequence : variants) {
+        sequence.looping = false;  // the race begins at its end
+        for (qv_camera::ShotDef& shot : sequence.shots) {
+            if (shot.camera == "") shot.camera.reset();  // the driving camera, too
+        }
+    }
     const auto found = std::ranges::find_if(variants, [&](const SequenceDef& sequence) {
         return std::ranges::equal(sequence.shots, finished, {}, &qv_camera::ShotDef::camera);
     });
@@ -46,8 +52,11 @@ Intro::Intro(std::shared_ptr<const qv_camera::Library> library, SequenceDef sequ
 
 bool Intro::tick(float dt, const Subjects& subjects, const Camera& driving) {
     const Camera* next = player_.update(dt, subjects, driving);
-    if (!next) return false;
-    const bool cuts = player_.current() != last_shot_;
+    if (!next && !(player_.time() < player_.sequence().length)) return false;
+    // Before the first shot, and where a camera has nothing to show: its car is not there, or its data.
+    const bool is_blank = !next || !(next->fov_16_to_9 > 0);
+    if (is_blank) next = &driving;
+    const bool cuts = is_blank || player_.current() != last_shot_;
     previous_ = cuts ? *next : camera_;
     camera_ = *next;
     last_shot_ = player_.current();

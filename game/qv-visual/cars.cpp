@@ -66,8 +66,15 @@ public:
         const qv_world::EnvMap* place_around = request_.reflection;
         car_look::set_constants(body, *request_.rig, {colours, surface_},
                                 place_around ? request_.rig->reflection.contributions.w : 1);
-        car_look::set_reflection(body, place_around ? place_around->view() : plain_reflection_.create_view({}));
-        car_look::set_reflection_axes(body, qv_world::envmap::plain_axes);
+        mirror_place(body);
+    }
+
+    // A car's body and its wheels mirror the same.
+    void mirror_place(Scene& part) const {
+        if (!request_.rig) return;
+        const qv_world::EnvMap* place_around = request_.reflection;
+        car_look::set_reflection(part, place_around ? place_around->view() : plain_reflection_.create_view({}));
+        car_look::set_reflection_axes(part, qv_world::envmap::plain_axes);
     }
 
 private:
@@ -124,7 +131,9 @@ void Cars::load_wheels(const qv_gpu::Device& device, const qv_level::RaceArchive
         *scene = std::make_unique<Scene>(device);
         (*scene)->set_engine_constant("gbuffer_MotionID", {{1, 0, 0, 0}});
         (*scene)->set_engine_constant("qvlighting_reflectionConstants", {{1, 1, 0, 0}});
-        stats.draws += wheel->add_to(**scene, materials, wheel_textures).drawn;
+        const qv_scene::Report report = wheel->add_to(**scene, materials, wheel_textures);
+        stats.draws += report.drawn;
+        stats.missing_material += report.missing_material;
         (*scene)->finish();
     }
 }
@@ -146,6 +155,7 @@ void Cars::load_body(const qv_gpu::Device& device, const qv_level::RaceArchives&
     qv_scene::ScopedTextures body_textures(textures, fmt::format("vehicles/bodies/{0}/{0}.textures", model));
     const qv_scene::Report report = body->add_to(*scene, materials, body_textures);
     stats.draws += report.drawn;
+    stats.missing_material += report.missing_material;
     stats.note_errors(report);
     scene->finish();
     if (report.drawn > 0) body_ = std::move(scene);
@@ -169,6 +179,7 @@ void Cars::add_cars(const qv_gpu::Device& device, const qv_level::RaceArchives& 
                 wheel.scene.set_engine_constant("qvlighting_reflectionConstants", {{rig->light.packing, 1, 0, 0}});
                 wheel.scene.set_engine_constant("qvlighting_constants1", {car_look::emissive_constants(*rig)});
             }
+            paint_shop.mirror_place(wheel.scene);
             wheel.scene.finish();
         }
     }
@@ -197,6 +208,7 @@ void Cars::place(const qv_scene::Camera& camera, qv_scene::ViewSlot slot, std::s
 void Cars::set_reflection_axes(const M4& axes) {
     for (Car& car : cars_) {
         if (car.body) car_look::set_reflection_axes(*car.body, axes);
+        for (Wheel& wheel : car.wheels) car_look::set_reflection_axes(wheel.scene, axes);
     }
 }
 

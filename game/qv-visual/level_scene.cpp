@@ -55,6 +55,7 @@ LevelScene::LevelScene(const qv_gpu::Device& device, const RaceArchives& archive
                        const qv_materials::Library& materials, qv_scene::TextureLoader& textures,
                        std::string_view level, char32_t subtrack, std::size_t rig_index, LoadStats& stats)
     : scene(device) {
+    scene.has_mirrors = false;
     scene.set_engine_constant("gbuffer_MotionID", {{1, 0, 0, 0}});
     scene.set_engine_constant("qvlighting_reflectionConstants", {{1, 1, 0, 0}});
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "qv-world/car_look.hpp"
+#include "qv-world/envmap.hpp"
 #include "qv-world/model_file.hpp"
 
 namespace qv_visual {
@@ -47,7 +48,11 @@ struct Loader {
         if (!model) return nullptr;
         auto scene = std::make_unique<Scene>(device);
         car_look::set_missing_texture(*scene);
-        if (rig) car_look::set_constants(*scene, *rig, {{}, qv_world::rig::surface_colours(archives)}, 1);
+        if (rig) {
+            car_look::set_constants(*scene, *rig, {{}, qv_world::rig::surface_colours(archives)}, 1);
+            car_look::set_reflection(*scene, car_look::plain_reflection(device, *rig).create_view({}));
+            car_look::set_reflection_axes(*scene, qv_world::envmap::plain_axes);
+        }
         qv_scene::ScopedTextures own_textures(textures, folder + std::string(source.textures) + ".textures");
         if (model->add_to(*scene, materials, own_textures).drawn == 0) return nullptr;
         scene->finish();

@@ -52,7 +52,7 @@ qv_gpu::RenderPipeline create_pipeline(const qv_gpu::Device& device, const qv_gp
                                             {.location = 2, .format = VertexFormat::Float32x4, .offset = 32},
                                             {.location = 3, .format = VertexFormat::Float32x4, .offset = 48}}}},
          .depth = qv_gpu::DepthState{.format = qv_gpu::TextureFormat::Depth24PlusStencil8, .write = false},
-         .fragment = qv_gpu::ShaderEntry{&module, "fs"},
+         .fragment = qv_gpu::ShaderEntry{&module, "fs", {{"COVERS", target == qv_gpu::BlendFactor::One ? 0.0 : 1.0}}},
          .targets = {{.format = qv_gpu::TextureFormat::Rgba16Float, .blend = qv_gpu::Blend{equation, equation}}}});
     if (!pipeline) qv_base::fatal(pipeline.error().text);  // the shader is the engine's own
     return std::move(*pipeline);

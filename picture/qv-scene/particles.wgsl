@@ -11,6 +11,8 @@ struct View {
 @group(0) @binding(0) var<uniform> view: View;
 @group(0) @binding(1) var depth_lin: texture_2d<f32>;
 
+override COVERS: bool = false;  // else it glows
+
 struct Sprite {
     @location(0) position_rotation: vec4f,
     @location(1) size_soft_kind: vec4f,
@@ -69,5 +71,6 @@ fn offset(sprite: Sprite, c: vec2f) -> vec3f {
         alpha *= clamp((scene - spot.distance) / max(soft * spot.soft_size.y, 0.001), 0.0, 1.0);
     }
     alpha *= spot.colour.a;
+    if (COVERS) { alpha = min(alpha, 1.0); }  // nothing hides more than all; classes of particles go up to 2
     return vec4f(spot.colour.rgb * alpha, alpha);
 }

@@ -104,7 +104,10 @@ qv_render::PostParams params_from(const std::array<float, Count>& v) {
                           .minimum = v[MinLuminance],
                           .maximum = v[MaxLuminance]},
         .luminance_blurs = tuning::repetitions(v[LuminanceBlurs]),
-        .adaptation = {.rate = v[ExposureSpeed], .pull = v[ExposureScale], .scale = 1, .offset = 0},
+        .adaptation = {.rate = std::clamp(v[ExposureSpeed], 0.0f, 1.0f),  // beyond that the picture would flicker
+                       .pull = v[ExposureScale],
+                       .scale = 1,
+                       .offset = 0},
         .bright = {.exposure = {v[ExposureKey], v[BloomScale]},
                    .threshold = v[BloomThreshold],
                    .tint = {v[BloomRed], v[BloomGreen], v[BloomBlue]}},

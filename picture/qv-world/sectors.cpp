@@ -21,15 +21,17 @@ char32_t lower(char32_t letter) {
     return letter >= U'A' && letter <= U'Z' ? letter + (U'a' - U'A') : letter;
 }
 
-std::vector<SectorModel> models_of(std::span<const Sector> sectors, std::size_t rig_index) {
+std::vector<SectorModel> models_of(std::span<const Sector> sectors, std::size_t rig_index,
+                                   const qv_assets::ark::ArkSource& archive) {
     std::map<std::uint32_t, SectorModel> by_path;
     for (std::uint32_t sector = 0; sector < sectors.size(); ++sector) {
         if (rig_index >= sectors[sector].slots.size()) break;
         const auto& slot = sectors[sector].slots[rig_index];
         if (slot.model_count == 0) continue;
         for (const std::uint8_t level : {0, 1}) {
-            if (!slot.flags[level]) continue;
             const auto hash = qv_level::names::hash(sectors::model_name(sectors[sector].name, rig_index, level));
+            // Which of the four flags mean these models is a guess: what is there counts in any case.
+            if (!slot.flags[level] && !qv_assets::ark::find(archive.entries(), hash)) continue;
             by_path[hash] = {hash, sector, level};
         }
     }
@@ -56,7 +58,7 @@ std::optional<LevelSectors> LevelSectors::load(const qv_level::RaceArchives& arc
         layout.visibility = sectors::rows(layout.info.sectors, *seen);
     }
     if (const auto distances = file({LevelFile::CityLod})) layout.distances = sectors::lod_distances(*distances);
-    layout.models = models_of(layout.info.sectors, rig_index);
+    layout.models = models_of(layout.info.sectors, rig_index, *archives.static_sectors);
     return layout;
 }
 

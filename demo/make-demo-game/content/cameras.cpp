@@ -30,8 +30,9 @@ cameras::Values chase_values() {
         {"FocalPoint/ChangeWithSpeed/MaximumSpeed", 100.0},
         {"FocalPoint/ChangeWithSpeed/MaximumChange", 0.2},
 
-        // Above 0.5 the camera would turn round at once whenever the car begins to roll backwards.
-        {"CourseFollow/Look Vs Velocity Heading Interpolation (0-align to look, 1-align to velocity)", 0.4},
+        // Above 0.5 the camera would turn round at once whenever the car begins to roll backwards. Already at 0.4 it
+        // jerks aside by up to 20 degrees when the car hits a wall.
+        {"CourseFollow/Look Vs Velocity Heading Interpolation (0-align to look, 1-align to velocity)", 0.2},
         {"InAirCourseFollow/MinimumTimeToLanding", 0.75},
         {"InAirCourseFollow/InterpolationRate", 1.5},
         {"YawChangeRate/YawChangeFractionRateVsAngle", curve({5, 6, 8, 10}, 90)},

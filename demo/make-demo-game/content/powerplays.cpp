@@ -93,7 +93,12 @@ ModelPart tank_part(std::string_view material) {
     const auto in_steel = [&](const Stance& foot, const Point& half_extents) {
         const std::size_t first = part.vertices.size();
         add_block(part, foot, half_extents, 1);
-        for (std::size_t i = first; i < part.vertices.size(); ++i) part.vertices[i].texture = {0.88f, 0.4f};
+        // A strip of the texture: for a single point of it, graphics cards that are programs draw black dots.
+        for (std::size_t i = first; i < part.vertices.size(); ++i) {
+            auto& [across, up] = part.vertices[i].texture;
+            across = across > 0 ? 0.92f : 0.84f;
+            up /= GasTank::height;
+        }
     };
     constexpr float thickness = 0.22f, half_width = GasTank::half_width;  // m
     for (const float side : {-half_width, half_width}) {

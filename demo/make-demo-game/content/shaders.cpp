@@ -378,7 +378,9 @@ if_gt r11.w, c1.w
 else
  mad r1.x, r0.x, c24.x, c24.y
  rcp r1.x, r1.x
+ // rounded to 8 bits, the normal is not quite as long as it was: in what shines, that would show as bands
  mov r3, r11_bx2
+ nrm r3.xyz, r3
  dp3 r4.x, r3, -c22
  slt r9.x, c0.z, r4.x
 )";

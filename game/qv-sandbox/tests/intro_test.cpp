@@ -23,7 +23,7 @@ demo::ArchiveEntry sequence(const std::string& path, double length, const std::v
                           {{"Enabled", true},
                            {"Start Time", static_cast<double>(i)},
                            {"Transition Length", 0.5},
-                           {"zb; Use Friendly Name", !cameras[i].empty()},
+                           {"zb; Use Friendly Name", true},
                            {"zc; Friendly Name", cameras[i]}}});
     }
     return {path, demo::params::write("/Cameras/PowerplaySequenceDirector", groups)};
@@ -36,6 +36,39 @@ TEST(Intro, IsTheVersionThatTheGameWasFinishedWith) {
     EXPECT_EQ(Intro::create(all.archives).value().length_ticks(), 420u);
     EXPECT_EQ(Intro::create(old.archives).value().length_ticks(), 540u);
     EXPECT_FALSE(Intro::create(none.archives));
+}
+
+// The race waits as long as the sequence lasts, and something must be seen in that time.
+TEST(Intro, AlwaysShowsSomethingAndEndsWhenTheRaceBegins) {
+    const std::string cameras = R"(<Root><Camera Type="FixedToSubjectCamera" Data="" FriendlyName="NoCar"/>)"
+                                R"(<Camera Type="FixedToWorldCamera" Data=""/></Root>)";
+    const struct {
+        std::string what, camera;
+        double start;
+        bool loops;
+    } cases[] = {
+        {"a first shot that begins late", "", 0.5, false},
+        {"a sequence that would go on for ever", "", 0, true},
+        {"a camera without a name beside cameras without names", "", 0, false},
+        {"a camera that has no data", "NoCar", 0, false},
+    };
+    for (const auto& [what, camera, start, loops] : cases) {
+        const auto text = demo::params::write("/Cameras/PowerplaySequenceDirector",
+                                              {{"startline_p", {{"Sequence Length", 1.0}, {"Loop Sequence", loops}}},
+                                               {"startline_p/Shot1",
+                                                {{"Enabled", true},
+                                                 {"Start Time", start},
+                                                 {"zb; Use Friendly Name", true},
+                                                 {"zc; Friendly Name", camera}}}});
+        const GameInMemory game({{"a", text}}, {{"b", demo::to_bytes(cameras)}});
+        auto intro = Intro::create(game.archives).value();
+        const qv_camera::Camera driving = {.position = {1, 2, 3}, .fov_16_to_9 = 1};
+        std::uint32_t ticks = 0, blank = 0;
+        for (; ticks < 100 && intro.tick(tick, Intro::subjects({}), driving); ++ticks)
+            blank += intro.at(0.5f).fov_16_to_9 != 1;
+        EXPECT_NEAR(ticks, intro.length_ticks(), 1) << what;
+        EXPECT_EQ(blank, 0u) << what;
+    }
 }
 
 // What the demo game shows: the player's car from three sides, then the way to the driving camera.

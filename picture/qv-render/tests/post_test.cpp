@@ -107,13 +107,28 @@ TEST_F(PostChainTest, TheToneMapShowsWhatTheFormulaSays) {
 TEST_F(PostChainTest, BrightPartsGlow) {
     make(64, 64);
     fill_scene({2, 1, 1, 1});
-    PostParams params{.bright = {.threshold = 0.5f, .tint = {1, 0.5f, 0}},
+    PostParams params{.bright = {.threshold = 0.5f, .tint = {1, 0.5f, 0.25f}},
                       .bloom_blurs = 1,
                       .bloom_sigma = 2,
                       .tone = {.white = 2, .bloom_power = 1, .gamma = false}};
     const auto glow = post::reference::bright(params.bright, {2, 1, 1}, 0);
     EXPECT_NEAR(glow[0], 2 * (1.2125f - 0.5f) / 1.2125f, 1e-5f);
     expect_near(shown(params), bytes_of(post::reference::tonemap(params.tone, {2, 1, 1}, 0, glow)));
+}
+
+// Many bright sparks in one place are more than a target can hold.
+TEST_F(PostChainTest, EndlessLightIsWhite) {
+    make(64, 64);
+    constexpr std::uint16_t infinite = 0x7C00;
+    device_->write_texture(targets_->texture(TargetId::Scene),
+                           qv_gpu::bytes_of(std::vector<std::uint16_t>(std::size_t{64} * 64 * 4, infinite)));
+    const PostParams params{
+        .adaptation = {.rate = 1, .pull = 1, .scale = 1, .offset = 0},
+        .bright = {.threshold = 0.5f, .tint = {1, 1, 1}},
+        .bloom_blurs = 1,
+        .bloom_sigma = 2,
+        .tone = {.filmic = true, .white = 1.2f, .filmic_denominator = 0.4f, .filmic_scale = 1.1f, .bloom_power = 1}};
+    EXPECT_EQ(shown(params), (std::array{255, 255, 255}));
 }
 
 TEST_F(PostChainTest, GradingTintsFromTheTopAndDarkensTheEdges) {

@@ -117,6 +117,21 @@ TEST_F(EffectsTest, SpritesAreBrightInTheMiddle) {
     EXPECT_EQ(seen[0], black);
 }
 
+TEST_F(EffectsTest, ThickSpritesDoNotTurnLightIntoDarkness) {
+    fill(Texels(side * side, white));
+    fill_depth(1);
+    qv_gpu::CommandEncoder encoder = device.create_encoder("particles");
+    {  // nothing stands in the way
+        encoder.begin_pass({.depth = qv_gpu::DepthTarget{
+                                .view = &targets.g_depth.view(), .clear = 1, .has_stencil = true, .clear_stencil = 0}});
+    }
+    const ParticlePass particles(device, 16);
+    const Sprite smoke = {.position = {0, 0, 5}, .size = {9, 9}, .colour = {0, 0, 0, 2}};
+    particles.draw(device, encoder, targets, camera, {&smoke, 1});
+    device.submit(std::move(encoder));
+    EXPECT_LT(color()[side * 16 + 16][0], 0x2000) << "black, and not below it";
+}
+
 TEST_F(EffectsTest, SpritesThatCoverComeBeforeThoseThatGlow) {
     std::vector<Sprite> sprites(5000, Sprite{.position = {0, 0, 5}});
     for (std::size_t i = 0; i < sprites.size(); i += 5) sprites[i].additive = true;  // 1000 of them

@@ -85,6 +85,17 @@ TEST(Sectors, HaveUsualDistancesUnlessTheirFileSaysMore) {
     EXPECT_EQ(sectors::lod_distances({}), DetailDistances());
 }
 
+TEST(Sectors, HaveTheModelsThatAreThereWhateverTheFlags) {
+    auto info = demo::sector_info({{"q9", {}, {}}}, 0);
+    constexpr std::size_t first_flags = 12 + 148;
+    std::fill_n(info.begin() + first_flags, 8, 0);
+    const RaceFiles files({}, {{"sectors/city.sectorinfo", info}, {"q9_rig0md.model", demo::to_bytes("a model")}});
+    const auto layout = LevelSectors::load(files.archives, "city", U'a', 0);
+    ASSERT_TRUE(layout);
+    ASSERT_EQ(layout->models.size(), 1);
+    EXPECT_EQ(layout->models[0].level, 1);
+}
+
 TEST(Sectors, ListTheirModelsAndWhatTheySee) {
     const demo::Corners corners = {{{0, 0}, {0, 9}, {9, 9}, {9, 0}}};
     const auto info = demo::sector_info({{"q9", corners, {}}, {"q7", corners, {}, 0}, {"q2", corners, {}}}, 0);

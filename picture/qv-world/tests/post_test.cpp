@@ -97,6 +97,16 @@ TEST(PostLooks, MixTheStatesOneAfterTheOther) {
     EXPECT_FLOAT_EQ(key({"Tone"}), 1) << "no state may change these";
 }
 
+TEST(PostLooks, TheEyeNeverGoesBeyondTheLightThatItSees) {
+    const auto base = table_of(settings(1));
+    const auto database = table_of(
+        demo::params::write("/PostProcessDatabase", {{"Crash", {{"d; Overwrite Tone Mapping Configuration", true}}},
+                                                     {"Crash/QVToneMapper", {{"d; Exposure Speed", 2.5}}}}));
+    const PostLooks looks(base, &database, "PostProcessDatabase", post_states::names);
+    const PostLooks::Active active[] = {{crash, 1}};
+    EXPECT_EQ(looks.blend(active)->adaptation.rate, 1);
+}
+
 TEST(PostLooks, NeedWhatNoPictureCanDoWithout) {
     const auto blend = [](const demo::Bytes& text) {
         return PostLooks(table_of(text), nullptr, "", post_states::names).blend({});
