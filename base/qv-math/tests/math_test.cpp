@@ -21,7 +21,7 @@ TEST(Matrix, AppliesRowVectorsFromLeftToRight) {
 }
 
 TEST(Matrix, InverseUndoesAnyMatrixThatHasOne) {
-    const M4 matrix{{{2, 1, 0, 0.5f}, {0, 3, 1, 0}, {1, 0, 4, 1}, {5, -6, 7, 1}}};
+    const M4 matrix{{{2, 1, -1, 0.5f}, {1, 3, 1, 2}, {1, -2, 4, 1}, {5, -6, 7, 1}}};  // a 0 would hide a wrong sign
     const M4 product = matrix * matrix.inverse();
     for (int row = 0; row < 4; ++row) {
         for (int column = 0; column < 4; ++column) {
