@@ -53,6 +53,16 @@ std::optional<TokenKind> continued(TokenKind kind, char c) {
     return std::nullopt;
 }
 
+// How long the number is that the text begins with, if it is written as no plain token is: "1e-05" or ".5". Else 0.
+std::size_t float_length(std::string_view text) {
+    text = text.substr(0, 64);
+    const std::size_t length = std::min(text.find_first_not_of("-+.0123456789eE"), text.size());
+    const std::string_view number = text.substr(0, length);
+    const bool is_plain = !number.starts_with('.') && number.find_first_of("eE") == number.npos;
+    const bool ends = length < text.size() && !continued(TokenKind::Decimal, text[length]);
+    return !is_plain && ends && qv_base::parse_f64(number) ? length : 0;
+}
+
 bool is_number(const Token& token) {
     return token.kind == TokenKind::Integer || token.kind == TokenKind::Decimal;
 }
@@ -83,7 +93,7 @@ std::string first_characters(std::string_view text, std::size_t count) {
 // The text is a row of statements. One that goes wrong is dropped where it does, and the next one begins there.
 class Parser {
 public:
-    Parser(std::string_view text, Lists lists) : lexer_(text), lists_(lists) {}
+    Parser(std::string_view text, Lists lists) : lexer_(text, lists), lists_(lists) {}
 
     Params run() {
         while (statement()) {
@@ -97,6 +107,7 @@ private:
     void group(std::string_view path);
     bool entry(std::string_view name);
     void numeric_entry(std::string_view name, const Token& first);
+    void skip_remark();
     void append(std::string_view name, Value value, std::optional<Range> range = {});
     void refuse(std::string_view name);
 
@@ -163,6 +174,7 @@ bool Parser::entry(std::string_view name) {
             } else {
                 append(name, std::move(value.text));
             }
+            if (lists_ == Lists::Decimal) skip_remark();
             break;
         case TokenKind::Integer:
         case TokenKind::Decimal:
@@ -181,10 +193,11 @@ bool Parser::entry(std::string_view name) {
 
 void Parser::numeric_entry(std::string_view name, const Token& first) {
     Value value = Floats();
+    const bool as_meant = lists_ == Lists::Decimal;
     bool integers = first.kind == TokenKind::Integer;
     if (first.kind == TokenKind::OpenBracket) {
         const Token element = lexer_.next(token_limit);
-        integers = element.kind == TokenKind::Integer && lists_ == Lists::AsTheFirstNumber;
+        integers = element.kind == TokenKind::Integer && !as_meant;
         if (is_number(element)) {
             value = list(lexer_, element.text, integers);
         } else if (element.kind != TokenKind::CloseBracket) {
@@ -197,11 +210,24 @@ void Parser::numeric_entry(std::string_view name, const Token& first) {
         value = decimal(first.text);
     }
 
-    if (const auto bounds = range(lexer_, integers)) {
+    if (as_meant) {
+        append(name, std::move(value));
+        skip_remark();
+    } else if (const auto bounds = range(lexer_, integers)) {
         append(name, std::move(value), *bounds);
     } else {
         refuse(name);
     }
+}
+
+// A value's range or kind, "(0, 10)" or "(float)", is there for editors.
+void Parser::skip_remark() {
+    Lexer ahead = lexer_;
+    if (ahead.next(token_limit).kind != TokenKind::OpenParenthesis) return;
+    TokenKind kind{};
+    do kind = ahead.next(token_limit).kind;
+    while (kind != TokenKind::CloseParenthesis && kind != TokenKind::EndOfInput);
+    lexer_ = ahead;
 }
 
 void Parser::append(std::string_view name, Value value, std::optional<Range> range) {
@@ -266,6 +292,11 @@ Token Lexer::next(std::size_t limit) {
         return {*kind};
     }
     if (is_one_of(rest_.front(), "'\"")) return quoted_text(limit);
+    if (const std::size_t length = lists_ == Lists::Decimal ? float_length(rest_) : 0) {
+        Token token = {TokenKind::Decimal, std::string(rest_.substr(0, length))};
+        rest_.remove_prefix(length);
+        return token;
+    }
     return plain_token(*kind_that_begins_with(rest_.front()), limit);
 }
 

@@ -67,6 +67,26 @@ TEST(ParameterText, ReadsValuesOfAllKinds) {
     for (const auto& [text, entry] : cases) EXPECT_THAT(entries(text), ElementsAre(entry)) << text;
 }
 
+TEST(ParameterText, ReadsTuningAsItWasMeant) {
+    const struct {
+        const char* text;
+        const char* entry;
+    } cases[] = {
+        {"'a' = [0 1e-05 .5 -2.5E+1 3];", "/a = Floats[0.0, 1e-5, 0.5, -25.0, 3.0]"},
+        {"'a' = 1e3;", "/a = Float 1000.0"},
+        {"'a' = 5 (-1.#INF, 1.#INF);", "/a = Int 5"},
+        {"'a' = 0.5 (float);", "/a = Float 0.5"},
+        {"'a' = true (off, on);", "/a = Bool true"},
+        {"'a' = 5e;", "/a = Str \"5e\""},
+    };
+    for (const auto& [text, entry] : cases) {
+        const Params params = parse(std::string(text) + "'next' = 1;", qv_assets::params::Lists::Decimal);
+        ASSERT_EQ(params.entries.size(), 2u) << text;
+        EXPECT_EQ(describe(params.entries[0]), entry);
+        EXPECT_EQ(params.skipped + params.bad_values, 0u) << text;
+    }
+}
+
 TEST(ParameterText, CountsWhatItCannotRead) {
     const std::string long_word(1025, 'x');
     const struct {
