@@ -10,8 +10,11 @@ BrakeResult brake::update(const settings::Brake& settings, const BrakeInput& inp
     const float steer = std::abs(input.steer);
     BrakeResult result;
 
+    // A car that sets off backwards still stands: its driven wheels must be free by then.
+    constexpr float standing = 0.05f;  // m/s
+    const bool backwards = input.forward_speed < (input.reversing ? standing : 0.0f);
     float deceleration = 0;
-    if (input.forward_speed >= 0 || input.handbrake) {
+    if (!backwards || input.handbrake) {
         constexpr float stopping = 0.2f;
         const float pedal = input.handbrake ? input.handbrake_pull : input.brake;
         deceleration = input.stop ? stopping : settings.braking_vs_speed.eval(speed * mph_per_mps) * pedal;

@@ -19,6 +19,7 @@ struct BrakeInput {
     V3 velocity, angular_velocity;
     V3 up;                    // the ground's normal
     float forward_speed = 0;  // m/s. Backwards the brake pedal drives, see the engine
+    bool reversing = false;   // the reverse gear is in
 };
 
 struct BrakeResult {

@@ -275,6 +275,7 @@ void VehicleSim::run_brake(const VehicleTick& tick) {
         .angular_velocity = tick.body.angular_velocity(),
         .up = snapshot.ground.y,
         .forward_speed = forward_speed(tick.body),
+        .reversing = engine.reversing,
     };
     braking = brake::update(settings->brake, input);
     if (braking.held_velocity && suspension.grounded > 0) tick.body.set_linear_velocity(*braking.held_velocity);

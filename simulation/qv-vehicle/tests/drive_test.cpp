@@ -55,6 +55,16 @@ TEST(Drive, BrakesToAStandAndThenDrivesBackwards) {
     EXPECT_GT(forward_mph(road), 10);
 }
 
+// The brake holds the front wheels.
+TEST(Drive, SetsOffBackwardsOnItsFrontWheelsAlone) {
+    RoadTest road;
+    std::swap(road.settings.engine.front_wheel_power, road.settings.engine.rear_wheel_power);
+    road.run(1);
+    road.brake = 1;
+    road.run(3);
+    EXPECT_LT(forward_mph(road), -5);
+}
+
 TEST(Drive, ASlideIsStoppedByFriction) {
     RoadTest road;
     road.run(1);

@@ -108,12 +108,15 @@ struct RoadTest {
                                                                    .brake = brake,
                                                                    .velocity = body.velocity,
                                                                    .up = body.rotation_columns().y,
-                                                                   .forward_speed = pedals.forward_speed});
+                                                                   .forward_speed = pedals.forward_speed,
+                                                                   .reversing = engine.reversing});
         if (braking.held_velocity) body.set_linear_velocity(*braking.held_velocity);
 
         DriveInput drive;
         drive.dt = dt;
-        drive.acceleration.rear = engine.drive_acceleration * settings.engine.rear_wheel_power * engine.traction_factor;
+        const float acceleration = engine.drive_acceleration * engine.traction_factor;
+        drive.acceleration = {.front = acceleration * settings.engine.front_wheel_power,
+                              .rear = acceleration * settings.engine.rear_wheel_power};
         drive.brake_deceleration = braking.deceleration;
         drive.steering_angle = steering_angle;
         for (int i = 0; i < 4; ++i) drive.grip[i] = suspension.wheels[i].grounded ? 1 : 0;
