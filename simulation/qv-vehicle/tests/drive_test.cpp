@@ -55,6 +55,17 @@ TEST(Drive, BrakesToAStandAndThenDrivesBackwards) {
     EXPECT_GT(forward_mph(road), 10);
 }
 
+TEST(Drive, SetsOffBothWaysOnTyresThatHoldNothingWithoutSlip) {
+    for (const bool backwards : {false, true}) {
+        RoadTest road;
+        road.settings.rear_wheels.long_slip_ratio_to_grip_curve = Curve({0, 1, 0.8f}, 1, 1);
+        road.run(1);
+        (backwards ? road.brake : road.throttle) = 1;
+        road.run(3);
+        EXPECT_GT(std::abs(forward_mph(road)), 5) << backwards;
+    }
+}
+
 // The brake holds the front wheels.
 TEST(Drive, SetsOffBackwardsOnItsFrontWheelsAlone) {
     RoadTest road;
