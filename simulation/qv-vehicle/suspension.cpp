@@ -144,7 +144,10 @@ std::optional<V3> SuspensionState::update(const settings::Suspension& settings, 
     constexpr float highest_lift = 0.2f;  // m in a tick
     float lift = 0;
     for (int i = 0; i < 4; ++i) {
-        if (wheels[i].grounded) lift = std::max(lift, penetration(wheels[i], settings.axle(i), step.body_roll));
+        if (!wheels[i].grounded) continue;
+        // Half of what the spring gives: a body that leans far in a bend must not take its wheels off the road.
+        const float room = (settings.axle(i).suspension_spring_length - wheels[i].length) * 0.5f;
+        lift = std::max(lift, std::min(penetration(wheels[i], settings.axle(i), step.body_roll), room));
     }
     if (lift == 0) return {};
     return body.origin() + body.rotation_columns().y * std::min(lift, highest_lift);

@@ -88,6 +88,8 @@ TEST_F(Standing, IsPushedOutOfTheGroundByAsMuchAsItsWheelsAreIn) {
     }
     road.settings.suspension.front_axle.max_graphical_suspension_lengths = -5;
     EXPECT_NEAR(update({.push_out = true})->y, 0.2f, 1e-5f);
+    hit.fraction = 0.8666667f;
+    EXPECT_NEAR(update({.push_out = true})->y, 0.05f, 1e-5f) << "or a spring of 0.3 m would lose the road";
     hit.fraction = 1;
     EXPECT_FALSE(update({.push_out = true}));  // a car in the air stands in no ground
 }
