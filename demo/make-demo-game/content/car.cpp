@@ -14,6 +14,7 @@ using Curve = ParameterCurve;
 struct Handling {
     const CarFrame& frame;
     double mass;                        // kg
+    double ride_height;                 // m, by which the body sits higher on its wheels than its model says
     std::vector<double> acceleration;   // mph per second, at even steps up to 150 mph
     double cornering;                   // m/s² sideways at full lock
     double steering_rate;               // degrees per second
@@ -24,6 +25,7 @@ struct Handling {
 // Drifts only when it is made to, and not far.
 const Handling muscle_handling = {.frame = muscle_car,
                                   .mass = 1500,
+                                  .ride_height = 0,
                                   .acceleration = {15, 15, 15, 0},
                                   .cornering = 21,
                                   .steering_rate = 120,
@@ -33,6 +35,7 @@ const Handling muscle_handling = {.frame = muscle_car,
 // Turns in at once, and hangs its tail out at a touch of the handbrake.
 const Handling coupe_handling = {.frame = coupe,
                                  .mass = 1200,
+                                 .ride_height = 0.03,
                                  .acceleration = {17, 17, 13, 0},
                                  .cornering = 24,
                                  .steering_rate = 150,
@@ -75,10 +78,11 @@ std::vector<ParameterGroup> chassis(const Handling& car) {
           {"Make this car lighter on collisions by this amount if it is AI", 1}}}};
 }
 
-ParameterGroup axle(const std::string& path, const CarFrame& frame) {
+ParameterGroup axle(const std::string& path, const Handling& car) {
     return {path,
             {{"SuspensionSpringLength", 0.4},
-             {"WheelRadius", frame.wheel_radius},
+             {"Ride height adjustment", car.ride_height},
+             {"WheelRadius", car.frame.wheel_radius},
              {"RaycastNormalClippingAngle", 0.1},
              {"MaxSuspensionVelocity", 5},
              {"MaxSuspensionLength", 0.4},
@@ -258,8 +262,8 @@ std::vector<ParameterGroup> surroundings() {
 
 Bytes handling_text(const Handling& car) {
     std::vector<ParameterGroup> groups = {{"Suspension", {{"WheelRayCastDisallowCosAngle", 0.3}}},
-                                          axle("Suspension/FrontAxle", car.frame),
-                                          axle("Suspension/RearAxle", car.frame),
+                                          axle("Suspension/FrontAxle", car),
+                                          axle("Suspension/RearAxle", car),
                                           wheels("Front Wheels", front_tyres, car.mass),
                                           wheels("Rear Wheels", rear_tyres, car.mass),
                                           brake()};
