@@ -207,9 +207,13 @@ void VehicleSim::run_steering(const VehicleTick& tick) {
     CrashBody& body = tick.body;
     side_hit.since_right += tick.dt;
     side_hit.since_left += tick.dt;
+
+    // Small corrections are no steering, unless the car's wheels would never follow them.
+    const SteerTimer& steer = input_timers.steer;
+    const bool follows = settings->steering.time_steering_to_sensitivity.eval(steer.active) > 0;
     const SteeringInput input{
         .steer = tick.controls.steer,
-        .steer_time = input_timers.steer.active,
+        .steer_time = follows ? steer.active : steer.same_side,
         .boost_gain = influence.steering_boost,
         .base_grip = engine.extra_grip,
         .speed_mph = speed_mph(body),

@@ -87,6 +87,18 @@ TEST_F(SimTest, FallsOnItsSideAsFastAsOnItsWheels) {
     EXPECT_NEAR(body.velocity.y, -9.81f * 10 * dt, 0.01f);
 }
 
+// Also with wheels that follow the driver only after a while.
+TEST_F(SimTest, FollowsSmallCorrections) {
+    auto car = std::make_shared<VehicleSettings>(*settings());
+    car->steering.max_steering_rate = 100;
+    car->steering.max_steering_angle = 30;
+    car->steering.speed_to_additional_steering_angle = flat(20);
+    car->steering.time_steering_to_sensitivity = Curve({0, 1}, 1, 1);
+    sim.settings = car;
+    ticks(60, {.steer = 0.05f});
+    EXPECT_NEAR(sim.steering.wheel_angle, 0.0175f, 1e-4f);
+}
+
 TEST_F(SimTest, StartsAnewWhereItIsPlaced) {
     ticks(300);
     ASSERT_TRUE(sim.rest_lock.locked);
