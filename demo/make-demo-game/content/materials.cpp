@@ -151,7 +151,7 @@ const std::vector<SceneMaterial>& level_materials() {
 
 const std::vector<SceneMaterial>& car_materials() {
     static const std::vector<SceneMaterial> materials = {
-        {"paint", Look::bodywork}, {"car_parts", Look::polished}, {"wheel"}, {"truck"}, {"helicopter"},
+        {"paint", Look::bodywork}, {"car_parts", Look::polished}, {"wheel", Look::polished}, {"truck"}, {"helicopter"},
     };
     return materials;
 }

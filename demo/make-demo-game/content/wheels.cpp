@@ -15,20 +15,23 @@ namespace {
 constexpr float rim = 0.68f;  // of the wheel's radius
 
 // The left half shows a wheel from outside without its spokes, the right half its tread, and on the right edge metal.
-Shade wheel(float x, float y) {
-    if (x > 0.9f) return {0.66f, 0.67f, 0.7f};
+// The alpha says how much a place mirrors.
+Colour wheel(float x, float y) {
+    const Colour metal = to_colour({0.5f, 0.51f, 0.54f}, 0.9f);
+    const auto dull = [](const Shade& shade) { return to_colour(shade, 0.06f); };
+    if (x > 0.9f) return metal;
     if (x > 0.5f) {
         const bool is_groove = std::abs(std::fmod((x - 0.5f) * 10, 1.f) - 0.5f) < 0.09f;
-        return is_groove ? Shade{0.07f, 0.07f, 0.07f} : Shade{0.17f, 0.17f, 0.175f};
+        return dull(is_groove ? Shade{0.07f, 0.07f, 0.07f} : Shade{0.17f, 0.17f, 0.175f});
     }
     const float radius = std::hypot(4 * x - 1, 2 * y - 1);
     if (radius > rim + 0.01f) {
         const bool is_letter = radius > 0.79f && radius < 0.87f && std::abs(std::abs(y - 0.5f) - 0.41f) < 0.04f;
-        return is_letter ? Shade{0.6f, 0.6f, 0.58f} : Shade{0.13f, 0.13f, 0.135f};
+        return dull(is_letter ? Shade{0.6f, 0.6f, 0.58f} : Shade{0.13f, 0.13f, 0.135f});
     }
-    if (radius > 0.6f || radius < 0.17f) return {0.66f, 0.67f, 0.7f};
+    if (radius > 0.6f || radius < 0.17f) return metal;
     // The brake's disc shows between the spokes.
-    return radius < 0.5f ? Shade{0.13f, 0.125f, 0.12f} : Shade{0.05f, 0.05f, 0.055f};
+    return dull(radius < 0.5f ? Shade{0.13f, 0.125f, 0.12f} : Shade{0.05f, 0.05f, 0.055f});
 }
 
 // Five spokes from the hub to the rim, each with a flat front and bevelled sides.
@@ -88,7 +91,11 @@ std::vector<ModelPart> model(float radius, float half_width, int corners) {
 }
 
 Bytes textures() {
-    return demo::textures::container({texture("wheel", paint(512, 256, wheel))});
+    constexpr std::uint32_t width = 512, height = 256;
+    const Picture picture = Picture::paint(width, height, [](std::uint32_t column, std::uint32_t row) {
+        return wheel((static_cast<float>(column) + 0.5f) / width, (static_cast<float>(row) + 0.5f) / height);
+    });
+    return demo::textures::container({texture("wheel", picture, Pixels::bc3)});
 }
 
 }  // namespace demo::wheels
