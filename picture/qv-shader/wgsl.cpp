@@ -21,6 +21,7 @@ namespace {
 struct Uses {
     std::set<std::uint32_t> temps;
     std::set<std::uint32_t> colors;
+    std::set<std::uint32_t> outputs;  // of a vertex shader, also those that nobody takes
     bool depth = false;
     bool constants = false;  // that the shader does not define itself
     bool relative = false;   // constants found through the address register
@@ -36,6 +37,7 @@ Uses find_uses(const Shader& shader) {
         if (inst.dst) {
             if (inst.dst->file == File::Temp) uses.temps.insert(inst.dst->reg);
             if (inst.dst->file == File::ColorOut) uses.colors.insert(inst.dst->reg);
+            if (inst.dst->file == File::Output) uses.outputs.insert(inst.dst->reg);
             uses.depth |= inst.dst->file == File::DepthOut;
         }
         for (const Src& src : inst.srcs) {
@@ -220,6 +222,10 @@ private:
         if (uses_.address) line("  var a0 = vec4<i32>();");
         for (const std::string& field : info_.res_fields) {
             if (!is_temp(field)) line("  var {}: {};", field, type_of(field));
+        }
+        for (const std::uint32_t output : uses_.outputs) {  // such as the size of points
+            const bool is_result = std::ranges::count(info_.outputs, output, &Varying::reg) > 0;
+            if (!is_result) line("  var o{} = vec4<f32>();", output);
         }
         text_ += body;
         line("  var res: Res;");

@@ -19,10 +19,12 @@ TEST_F(TranslatedShaders, AreAcceptedByTheGpu) {
         dcl_position o0
         dcl_texcoord3 o1
         dcl_color1 o5
+        dcl_psize o6
         mova a0.x, v2.x
         mov o0, v0
         mul o1, c[a0.x + 4], c9
-        texldl o5, v2, s0)",
+        texldl o5, v2, s0
+        mov o6.x, v2.x)",
 
         R"(ps_3_0
         def c0, 0, inf, nan, -inf
