@@ -194,7 +194,6 @@ void add_scene_textures(Game& game) {
     }
 }
 
-// Values stand in plain lines, as their reader wants them.
 void add_scene_cameras(Game& game) {
     auto& resident = game.archives[resident_archive];
     resident.push_back({"ui/frontend/cameras/cameras.xml", to_bytes(R"(<Cameras>
@@ -206,15 +205,15 @@ void add_scene_cameras(Game& game) {
 </Cameras>
 )")});
     resident.push_back({"ui/frontend/cameras/cameras.params", to_bytes(R"(!directory: /Cameras/Data/
-Cameras/Data/menu:
-FieldOfView16To9 = 45
+/Cameras/Data/menu:
+	'FieldOfView16To9' = 45.0 (10.0, 120.0);
 !directory: /Cameras/Data/
-Cameras/Data/list:
-FieldOfView16To9 = 42
+/Cameras/Data/list:
+	'FieldOfView16To9' = 42.0 (10.0, 120.0);
 !directory: /Cameras/Data/
-Cameras/Data/beside_list:
-XOffset = 1.5
-YOffset = 0.7
+/Cameras/Data/beside_list:
+	'XOffset' = 1.5 (-10.0, 10.0);
+	'YOffset' = 0.7 (-10.0, 10.0);
 )")});
 }
 
