@@ -12,22 +12,22 @@
 
 namespace qv_audio_formats {
 
-Result<Decoded> decode::decode_mpeg(std::span<const std::uint8_t> stream, bool loops) {
+Result<Decoded> decode::decode_mpeg(std::span<const std::uint8_t> stream, bool to_its_end) {
     const std::vector<MpegFrame> frames = mpeg::frames(stream);
     if (frames.empty()) return std::unexpected(FormatError{"no MPEG frame"});
     const FrameHeader& first = frames.front().header;
     Decoded sound{.samples = {}, .sample_rate = first.sample_rate, .channels = first.channels};
-    sound.samples.reserve(frames.size() * 1152 * first.channels);
+    sound.samples.reserve((frames.size() + 1) * 1152 * first.channels);
 
     Mp2 decoder;
-    if (loops) {
-        // Damage in this frame is told when its turn comes.
-        (void)decoder.frame(frames.back().header, frames.back().bytes, sound.samples);
-        sound.samples.clear();
-    }
     for (std::size_t i = 0; i < frames.size(); ++i) {
         if (const auto decoded = decoder.frame(frames[i].header, frames[i].bytes, sound.samples); !decoded)
             return std::unexpected(FormatError{fmt::format("frame {}: {}", i, decoded.error().message)});
+    }
+    if (to_its_end) {
+        const std::size_t whole = sound.samples.size() + mpeg_delay * first.channels;
+        (void)decoder.frame(first, frames.front().bytes, sound.samples);  // it has just been decoded without an error
+        sound.samples.resize(whole);
     }
     return sound;
 }

@@ -20,11 +20,14 @@ std::uint64_t pcm_hash(std::span<const float> samples);
 
 namespace decode {
 
+// Frames by which a sound comes out of MPEG audio later than it went in.
+inline constexpr std::size_t mpeg_delay = 481;
+
 // An MPEG audio Layer II stream. What follows a damaged frame header is not played.
 //
-// A decoder that starts from rest needs 11 ms to reach the sound. Played round and round that is a click, so a sample
-// that `loops` is decoded as if its end had just been heard.
-Result<Decoded> decode_mpeg(std::span<const std::uint8_t> stream, bool loops = false);
+// The last `mpeg_delay` frames of the sound are not out yet when the stream ends. `to_its_end` decodes them as well, as
+// if the stream went on with its beginning: whoever then leaves out the first ones has a loop without a seam.
+Result<Decoded> decode_mpeg(std::span<const std::uint8_t> stream, bool to_its_end = false);
 
 Decoded decode_pcm8(std::span<const std::uint8_t> bytes, std::uint8_t channels, std::uint32_t sample_rate);
 Decoded decode_pcm16(std::span<const std::uint8_t> bytes, std::uint8_t channels, std::uint32_t sample_rate);

@@ -84,13 +84,16 @@ std::expected<Clip, std::string> FsbFile::clip(std::size_t index) {
     const FsbSample& sample = samples()[index];
     const auto bytes = read(bank_.position(index), sample.compressed_size);
     if (!bytes) return std::unexpected(fmt::format("{}: {}", sample.name, bytes.error()));
-    const bool loops = (sample.mode & FsbSample::loops) != 0;
-    auto decoded = decode::decode_mpeg(*bytes, loops);
+    auto decoded = decode::decode_mpeg(*bytes, true);
     if (!decoded) return std::unexpected(fmt::format("{}: {}", sample.name, debug(decoded.error())));
 
+    // An event may repeat any sound. One without a loop of its own goes round as a whole, but without the silence that
+    // the codec puts before and behind it.
+    const bool has_loop = (sample.mode & FsbSample::loops) != 0 && sample.loop_start < sample.loop_end;
+    const std::size_t start = decode::mpeg_delay + (has_loop ? sample.loop_start : 0);
+    const std::size_t end = decode::mpeg_delay + (has_loop ? sample.loop_end : std::max(sample.length, 1u) - 1);
     std::optional<Clip::Loop> loop;
-    const std::size_t end = std::min<std::size_t>(sample.loop_end, std::max<std::size_t>(decoded->frames(), 1) - 1);
-    if (loops && sample.loop_start < end) loop = {sample.loop_start, end};
+    if (start + 1 < decoded->frames() && start < end) loop = {start, std::min(end, decoded->frames() - 1)};
     return Clip(std::move(decoded->samples), decoded->channels, decoded->sample_rate, loop);
 }
 

@@ -10,12 +10,6 @@
 
 namespace qv_audio {
 
-// Banks may leave it to the event that a sound goes round. Its two ends don't fit together then.
-static Clip looped(const Clip& clip) {
-    constexpr std::size_t crossfade = 4000;  // frames
-    return clip.loop ? clip : clip.crossfade_looped(crossfade);
-}
-
 // Sounds with a law of their own are louder where the camera goes than beside it.
 VoiceParams GameAudio::place(const Feed& feed, const EventPlan& plan, const Emitter& emitter) {
     VoiceParams voice;
@@ -80,14 +74,8 @@ void GameAudio::drive_loop(const Feed& feed, std::optional<EventLoop>& loop, std
     if (!loop->plan) return;
 
     emitter.distances = loop->plan->distances;
-    std::vector<StartedShot> shots = events_->start_fixed(*loop->plan, values);
+    const std::vector<StartedShot> shots = events_->start_fixed(*loop->plan, values);
     const std::vector<VoiceParams> params = place_all(feed, *loop->plan, emitter, shots);
-    const auto voice_of = [&](const StartedShot& one) {
-        return std::ranges::find(loop->voices, one.shot.wave, &EventLoop::Voice::wave);
-    };
-    for (StartedShot& one : shots) {
-        if (voice_of(one) == loop->voices.end()) one.clip = looped(one.clip);  // a copy: the mixer does not wait for it
-    }
     {
         // Each sound of the plan keeps its voice. Those that the parameters leave out now are only muted.
         const std::scoped_lock lock(mixer_->mutex);
@@ -96,7 +84,7 @@ void GameAudio::drive_loop(const Feed& feed, std::optional<EventLoop>& loop, std
             if (std::ranges::none_of(shots, [&](const StartedShot& one) { return one.shot.wave == voice.wave; }))
                 mixer.set_params(voice.handle, {.gain = 0});
         for (std::size_t i = 0; i < shots.size(); ++i) {
-            const auto held = voice_of(shots[i]);
+            const auto held = std::ranges::find(loop->voices, shots[i].shot.wave, &EventLoop::Voice::wave);
             if (held != loop->voices.end()) {
                 mixer.set_params(held->handle, params[i]);
             } else {

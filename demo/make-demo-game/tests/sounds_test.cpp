@@ -82,7 +82,7 @@ TEST(DemoSounds, LoopsWithoutASeam) {
             const auto bytes = std::span(file).subspan(bank->position(i), sample.compressed_size);
             const auto sound = decode::decode_mpeg(bytes, true);
             ASSERT_TRUE(sound) << sample.name;
-            const std::vector<float>& samples = sound->samples;
+            const auto samples = std::span(sound->samples).subspan(decode::mpeg_delay);
             float greatest_step = 0;
             for (std::size_t k = 1; k < samples.size(); ++k)
                 greatest_step = std::max(greatest_step, std::abs(samples[k] - samples[k - 1]));

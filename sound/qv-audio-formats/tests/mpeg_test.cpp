@@ -117,15 +117,16 @@ TEST(MpegAudio, DecodesWhatWasEncoded) {
     };
     for (const auto& [channels, loops] : {Case{1, false}, Case{2, false}, Case{1, true}, Case{2, true}}) {
         const demo::Sound sound = chord(channels, loops);
-        const auto decoded = decode_mpeg(demo::mpeg_audio::write(sound), loops);
+        const auto decoded = decode_mpeg(demo::mpeg_audio::write(sound), true);
         ASSERT_TRUE(decoded);
         ASSERT_EQ(decoded->channels, channels);
 
-        const std::size_t count = sound.samples.size(), late = demo::mpeg_audio::delay * channels;
+        const std::size_t late = demo::mpeg_audio::delay * channels;
+        ASSERT_GE(decoded->samples.size(), sound.samples.size() + late);
         double error = 0, power = 0;
-        for (std::size_t i = loops ? 0 : late; i < count; ++i) {
-            const double wanted = sound.samples[(i + count - late) % count];
-            error += std::pow(decoded->samples[i] - wanted, 2);
+        for (std::size_t i = 0; i < sound.samples.size(); ++i) {
+            const double wanted = sound.samples[i];
+            error += std::pow(decoded->samples[late + i] - wanted, 2);
             power += wanted * wanted;
         }
         EXPECT_GT(10 * std::log10(power / error), 45) << channels << " channels" << (loops ? ", a loop" : "");

@@ -127,7 +127,9 @@ TEST(FsbFile, KeepsALoopInsideTheSound) {
     ASSERT_TRUE(clip) << clip.error();
     ASSERT_TRUE(clip->loop);
     EXPECT_LT(clip->loop->end, clip->frames());
-    EXPECT_FALSE(file->clip(1)->loop);
+    const auto whole = file->clip(1)->loop;
+    ASSERT_TRUE(whole);
+    EXPECT_EQ(whole->end + 1 - whole->start, demo::mpeg_audio::frame) << "without what the codec adds";
     EXPECT_EQ(file->clip(2).error(), "sample index out of range");
     EXPECT_EQ(file->find([](std::string_view name) { return name.starts_with("on"); }), 1u);
 }

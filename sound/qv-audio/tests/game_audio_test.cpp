@@ -44,12 +44,15 @@ GameAudio silent_audio() {
     return audio;
 }
 
-// A bank whose events are the given ones, all of one project with one looping hum.
+// A bank whose events are the given ones, all of one project with one looping hum. One that the bank does not mark as a
+// loop may end anywhere in a frame.
 EventBank events_of(const std::string& project, const std::string& group, std::vector<demo::SoundEvent> events,
                     bool bank_loops = true) {
-    demo::Sound hum{.name = "hum", .samples = std::vector<float>(2 * demo::mpeg_audio::frame), .loops = bank_loops};
+    constexpr std::size_t frame = demo::mpeg_audio::frame, quarter = frame / 4;  // five waves
+    demo::Sound hum{
+        .name = "hum", .samples = std::vector<float>(2 * frame - (bank_loops ? 0 : quarter)), .loops = bank_loops};
     for (std::size_t i = 0; i < hum.samples.size(); ++i)
-        hum.samples[i] = 0.4f * std::sin(2 * 3.14159265f * 20 * static_cast<float>(i) / demo::mpeg_audio::frame);
+        hum.samples[i] = 0.4f * std::sin(2 * 3.14159265f * 20 * static_cast<float>(i) / frame);
     EventBank bank;
     EXPECT_TRUE(bank.add_project(demo::event_project::write({.name = project,
                                                              .folders = {{.name = group, .events = std::move(events)}},
@@ -73,7 +76,7 @@ TEST(GameAudio, PlaysTheTestDrive) {
                                            Pair("landing", 1)));
 }
 
-TEST(GameAudio, EventsLoopWithoutAGap) {
+TEST(GameAudio, EventsLoopWithoutASeam) {
     for (const bool bank_loops : {true, false}) {
         GameAudio audio = silent_audio();
         audio.use_event_bank(events_of("Surface", "Tarmac", {sized("Tyre_Left", "Skid")}, bank_loops));
@@ -83,7 +86,8 @@ TEST(GameAudio, EventsLoopWithoutAGap) {
         render(audio);  // glides there
         constexpr std::size_t moment = rate / 200;
         const float usual = render(audio).left * moment / 800;
-        for (int i = 0; i < 40; ++i) ASSERT_GT(render(audio, moment).left, usual / 2) << bank_loops << " " << i;
+        for (int i = 0; i < 40; ++i)
+            ASSERT_NEAR(render(audio, moment).left, usual, usual * 0.15f) << bank_loops << " " << i;
     }
 }
 
