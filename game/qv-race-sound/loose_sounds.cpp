@@ -82,7 +82,7 @@ std::expected<FsbFile*, std::string> Loader::bank(const std::string& name) {
 LoadedSound Loader::sample(const std::string& bank_name, std::optional<std::size_t> hint, std::string_view name) {
     const auto file = bank(bank_name);
     if (!file) return std::unexpected(file.error());
-    constexpr std::size_t longest_name = 30;  // banks cut off the rest
+    constexpr std::size_t longest_name = 29;  // banks cut off the rest, some of them to put a zero behind it
     const std::string wanted = qv_base::ascii_lower(name.substr(0, longest_name));
     const auto& samples = (*file)->samples();
     const bool fits = hint && *hint < samples.size() && qv_base::ascii_lower(samples[*hint].name).starts_with(wanted);

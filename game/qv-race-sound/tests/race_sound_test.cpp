@@ -64,7 +64,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     write("locales/en/down_streamed.fsb", demo::sound_bank::write({sound("other")}));
     write("locales/fr/downtown_streamed.fsb",
           demo::sound_bank::write({sound("Wind Loop 01"), sound("LEVEL GENERAL AMBIENCE")}));
-    write("music/music.fsb", demo::sound_bank::write({sound("ingame_track_07_racesection01_")}));
+    write("music/music.fsb", demo::sound_bank::write({sound("ingame_track_07_racesection01")}));
     write("music/music.fev", demo::event_project::write(
                                  {.name = "Music",
                                   .folders = {{.name = "InGame_Track_07",
@@ -81,7 +81,7 @@ TEST_F(Audio, FindsTheGamesOwnSounds) {
     EXPECT_THAT(report, Contains("Ambience: downtown_streamed/LEVEL GENERAL AMBIENCE"));
     EXPECT_THAT(report, Contains(HasSubstr("Skid: STAND-IN")));
     EXPECT_EQ(loaded.music.clips.size(), 1u);
-    EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: ingame_track_07_racesection01_");
+    EXPECT_EQ(loaded.notes.front(), "music Race1 = InGame_Track_07/RaceSection01: ingame_track_07_racesection01");
     EXPECT_THAT(loaded.notes, Contains("debug_collision: no sample small1.wav"));
     EXPECT_THAT(loaded.notes, Contains(HasSubstr("broken.fev: FormatError(")));
     EXPECT_THAT(loaded.notes, Contains(HasSubstr("debug_surface.fsb: the bank ends at 3 bytes")));
