@@ -128,7 +128,7 @@ std::optional<std::string> Loader::level_bank(std::string_view level) const {
         if (!qv_base::equal_ignoring_case(qv_base::utf8_from_path(file.parent_path().parent_path().filename()),
                                           "locales"))
             continue;
-        const std::string stem = qv_base::utf8_from_path(file.stem());
+        const std::string stem = qv_base::ascii_lower(qv_base::utf8_from_path(file.stem()));
         if (!stem.ends_with(ending)) continue;
         const std::string_view name = std::string_view(stem).substr(0, stem.size() - ending.size());
         if (name == level) return stem;
@@ -153,7 +153,9 @@ void Loader::load_surroundings(SoundSet& sounds, std::string_view level) {
 // They lie one folder down.
 void Loader::read_projects() {
     for (const fs::path& file : files_) {
-        if (file.extension() != ".fev" || file.parent_path().parent_path() != root_) continue;
+        if (!qv_base::equal_ignoring_case(qv_base::utf8_from_path(file.extension()), ".fev") ||
+            file.parent_path().parent_path() != root_)
+            continue;
         const auto bytes = qv_base::read_file(file);
         if (!bytes) {
             problems.push_back(qv_base::describe(file, bytes.error()));

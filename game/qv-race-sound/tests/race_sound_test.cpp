@@ -62,10 +62,10 @@ demo::Sound sound(const std::string& name) {
 TEST_F(Audio, FindsTheGamesOwnSounds) {
     write("deep/down/Debug_Collision.FSB", demo::sound_bank::write({sound("Large2.wav"), sound("large1.wav")}));
     write("locales/en/down_streamed.fsb", demo::sound_bank::write({sound("other")}));
-    write("locales/fr/downtown_streamed.fsb",
+    write("LOCALES/FR/DOWNTOWN_STREAMED.FSB",
           demo::sound_bank::write({sound("Wind Loop 01"), sound("LEVEL GENERAL AMBIENCE")}));
     write("music/music.fsb", demo::sound_bank::write({sound("ingame_track_07_racesection01")}));
-    write("music/music.fev", demo::event_project::write(
+    write("MUSIC/MUSIC.FEV", demo::event_project::write(
                                  {.name = "Music",
                                   .folders = {{.name = "InGame_Track_07",
                                                .events = {{.name = "RaceSection01",
