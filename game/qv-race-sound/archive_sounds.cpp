@@ -131,7 +131,10 @@ EngineSettings engine_settings(const ArkSource& resident, std::string_view car) 
         const auto bytes = archives::entry(resident, path);
         if (!bytes) continue;
         const auto states = qv_audio_formats::EngineStates::parse(qv_base::from_latin1(qv_base::text_of(*bytes)));
-        if (!states) continue;
+        if (!states) {
+            engine.problems.push_back(fmt::format("{}: {}", path, states.error().message));
+            continue;
+        }
         std::ranges::copy(states->settings, std::back_inserter(engine.settings));
         engine.files.push_back(path);
     }

@@ -40,7 +40,8 @@ using Settings = std::vector<qv_audio_formats::FloatParameter>;  // the last of 
 
 struct EngineSettings {
     Settings settings;
-    std::vector<std::string> files;  // that they were read from
+    std::vector<std::string> files;     // that they were read from
+    std::vector<std::string> problems;  // with the others
 };
 EngineSettings engine_settings(const qv_sandbox::ArkSource& resident, std::string_view car);
 

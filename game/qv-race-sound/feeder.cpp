@@ -64,8 +64,10 @@ Feeder::Feeder(const ArkSource& resident, std::string_view car, std::string_view
     EngineSettings engine = engine_settings(resident, car);
     if (auto table = qv_audio::GearTable::from_settings(engine.settings)) engine_.table = std::move(*table);
     tuning_ = qv_audio::Tuning::from_settings(engine.settings);
-    slots_ = qv_audio::state::Slot::parse(engine.settings);
+    // What a car's settings leave out counts as 0. Where there are none at all, that would silence the engine.
+    if (!engine.settings.empty()) slots_ = qv_audio::state::Slot::parse(engine.settings);
     state_files_ = std::move(engine.files);
+    problems_ = std::move(engine.problems);
 }
 
 std::optional<qv_audio::GrainEngine> Feeder::grain_engine(std::uint32_t sample_rate) const {

@@ -35,6 +35,7 @@ public:
     qv_audio::state::Engine state_engine() const { return qv_audio::state::Engine(slots_); }
     std::optional<std::string> engine_bank() const;  // its path in the archive
     const std::vector<std::string>& state_files() const { return state_files_; }
+    const std::vector<std::string>& problems() const { return problems_; }  // with its settings
 
 private:
     void touch(const qv_sandbox::Session& session);
@@ -55,7 +56,7 @@ private:
     qv_audio::Tuning tuning_;
     qv_audio::state::Slot slots_;
     std::optional<std::pair<std::string, qv_sandbox::archives::Bytes>> murel_;
-    std::vector<std::string> state_files_;
+    std::vector<std::string> state_files_, problems_;
     qv_audio::SwooshTracker swooshes_;
 
     std::optional<qv_math::V3> past_velocity_;       // m/s, a tick ago; none after the car was put elsewhere

@@ -87,6 +87,7 @@ Assembled assemble(Request request, const qv_sound::OutputConfig& output) {
     all.notes.push_back(fmt::format("loaded in {} ms; device {} Hz, {} channels", files.milliseconds,
                                     output.sample_rate, output.channels));
     all.notes.push_back(install_engine(all.game, all.feeder, output.sample_rate, is_off("engine")));
+    if (all.feeder) tell(all.feeder->problems());
     tell(files.notes);
     if (request.events) {
         const auto projects = request.events->bank.projects();

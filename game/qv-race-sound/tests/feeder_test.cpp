@@ -142,6 +142,18 @@ TEST(RaceAudio, FindsACarsFiles) {
     for (const auto& [car, type] : types) EXPECT_EQ(car_type(car), type);
 }
 
+TEST(RaceAudio, EnginesAreHeardWithoutTheirSettings) {
+    demo::Game content;
+    demo::add_engine_sounds(content);
+    for (demo::ArchiveEntry& entry : content.archives.at(demo::resident_archive))
+        if (entry.path.ends_with("engine_states.xml")) entry.contents.resize(100);
+    const GameInMemory game(content.archives.at(demo::resident_archive));
+    const Feeder feeder(*game.archives.resident, "musclecar_12", "downtown");
+    EXPECT_THAT(feeder.problems(),
+                ElementsAre(testing::StartsWith("audio/murel/_cartypespecific/engine_states.xml: ")));
+    EXPECT_GT(feeder.state_engine().update({.throttle = 1}, 1 / 60.0f, 0).output_gain, 0);
+}
+
 TEST(RaceAudio, TellsWhichSoundsAreDamaged) {
     demo::Game content;
     demo::add_menu_sounds(content);
