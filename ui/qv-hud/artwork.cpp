@@ -53,25 +53,37 @@ namespace {
 constexpr float twip = 1 / 20.0f;  // in pixels
 
 // Collects parts for a canvas of one size. A few bytes of a movie can ask for any number of them, so those that would
-// need more memory than so many full canvases are left out.
+// cost more than so many full canvases are left out.
 class PartList {
 public:
     PartList(int width, int height) : width_(width), height_(height) {}
 
     void add(std::span<const Line> lines, const Paint& paint) {
-        constexpr std::size_t most_canvases = 32;
-        if (pixels_ > most_canvases * width_ * height_) return;
-        auto tile = raster::cover(width_, height_, lines);
+        constexpr std::size_t empty_pixels = 16;  // are found as fast as one is painted
+        auto tile = cover(lines);
         if (!tile) return;
-        pixels_ += tile->coverage.size();
-        parts.push_back({*std::move(tile), paint});
+        std::size_t search = tile->coverage.size() / empty_pixels;
+        for (Tile& piece : raster::pieces(*std::move(tile))) add(std::move(piece), paint, std::exchange(search, 0));
+    }
+    void add_to_mask(std::span<const Line> lines) {
+        if (auto tile = cover(lines)) add(*std::move(tile), Color(), 0);
     }
 
     std::vector<Part> parts;
 
 private:
+    std::optional<Tile> cover(std::span<const Line> lines) const {
+        constexpr std::size_t most_canvases = 32;
+        return cost_ > most_canvases * width_ * height_ ? std::nullopt : raster::cover(width_, height_, lines);
+    }
+    void add(Tile tile, const Paint& paint, std::size_t search) {
+        const std::size_t cost = tile.coverage.size() + search;
+        cost_ += cost;
+        parts.push_back({std::move(tile), paint, cost});
+    }
+
     int width_, height_;
-    std::size_t pixels_ = 0;  // of all parts
+    std::size_t cost_ = 0;  // of all parts
 };
 
 void add_shape(PartList& list, const std::vector<Group>& groups, const Matrix& to_canvas, const Bitmaps& bitmaps,
@@ -96,7 +108,7 @@ void add_shape(PartList& list, const std::vector<Group>& groups, const Matrix& t
 
 void add_mask(PartList& list, const std::vector<Group>& groups, const Matrix& to_canvas) {
     for (const Group& group : groups)
-        for (const auto& edges : group.fill_edges) list.add(shape::flatten(edges, to_canvas.with_unit(twip)), Color());
+        for (const auto& edges : group.fill_edges) list.add_to_mask(shape::flatten(edges, to_canvas.with_unit(twip)));
 }
 
 // Follows a drawing that a script made. Lengths are pixels of its clip.

@@ -29,10 +29,11 @@ struct RenderStats {
     bool operator==(const RenderStats&) const = default;
 };
 
-// One fill, line or text as it meets a canvas.
+// One fill, line or text as it meets a canvas, or a piece of it.
 struct Part {
     Tile tile;
     Paint paint;
+    std::size_t cost;  // of drawing it, in pixels
 };
 
 // What a movie's characters look like: the half of its file that scripts never see.

@@ -107,8 +107,8 @@ RenderStats Movie::render(Canvas& canvas, const Matrix& view, const RenderOption
         const auto kept = picture_of(placed(node, view));
         const Picture& picture = kept->second;
         stats += picture.stats;
-        if (picture.pixels() > pixels_left) break;
-        pixels_left -= picture.pixels();
+        if (picture.cost() > pixels_left) break;
+        pixels_left -= picture.cost();
         if (node.mask) {
             Mask& mask = masks[*node.mask];
             for (const Part& part : picture.parts) mask.add(part.tile);
@@ -154,9 +154,9 @@ Matrix matrix_of(const Node& node) {
 
 }  // namespace
 
-std::size_t Movie::Picture::pixels() const {
+std::size_t Movie::Picture::cost() const {
     std::size_t sum = filtered ? filtered->normal().size() : 0;
-    for (const Part& part : parts) sum += part.tile.coverage.size();
+    for (const Part& part : parts) sum += part.cost;
     return sum;
 }
 

@@ -75,8 +75,8 @@ private:
         RenderStats stats;
         std::uint64_t last_use = 0;  // the number of that render()
 
-        std::size_t pixels() const;  // to be painted
-        std::size_t bytes() const;   // of memory, about
+        std::size_t cost() const;   // of drawing it, in pixels
+        std::size_t bytes() const;  // of memory, about
     };
     struct Hash {
         std::size_t operator()(const qv_gfx_vm::Node& node) const;

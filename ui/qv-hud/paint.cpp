@@ -45,8 +45,7 @@ Color Image::texel(std::int64_t x, std::int64_t y, bool repeating) const {
 namespace paint {
 namespace {
 
-constexpr float least_coverage = 0.003f;  // nobody would see less
-constexpr float gradient_half = 16384;    // of the square that a gradient is defined on
+constexpr float gradient_half = 16384;  // of the square that a gradient is defined on
 
 std::int64_t rounded_down(float value) {
     return qv_base::to_int<std::int32_t>(std::floor(value));

@@ -120,6 +120,38 @@ std::optional<Tile> raster::cover(int canvas_width, int canvas_height, std::span
     return Tile{x0, y0, x1 - x0, y1 - y0, std::move(acc).coverage()};
 }
 
+std::vector<Tile> raster::pieces(Tile tile) {
+    constexpr std::size_t smallest_to_cut = 1 << 14;  // pixels
+    std::vector<Tile> pieces;
+    std::size_t pixels = 0;
+    if (tile.coverage.size() >= smallest_to_cut) {
+        const auto is_seen = [](float coverage) { return coverage > least_coverage; };
+        Touched seen(tile.width, tile.height);
+        for (int y = 0; y < tile.height; ++y) {
+            const std::span<const float> row = tile.row(y);
+            for (auto from = std::ranges::find_if(row, is_seen); from != row.end();) {
+                const auto to = std::find_if_not(from, row.end(), is_seen);
+                seen.add(y, static_cast<int>(from - row.begin()), static_cast<int>(to - row.begin()));
+                from = std::find_if(to, row.end(), is_seen);
+            }
+        }
+        for (const auto& [x, y, width, height] : seen.areas()) {
+            Tile& piece = pieces.emplace_back(tile.x + x, tile.y + y, width, height);
+            for (int row = y; row < y + height; ++row) {
+                const auto part = tile.row(row).subspan(x, width);
+                piece.coverage.insert(piece.coverage.end(), part.begin(), part.end());
+            }
+            pixels += piece.coverage.size();
+        }
+    }
+    const bool is_mostly_empty = pixels > 0 && pixels < tile.coverage.size() / 2;
+    if (!is_mostly_empty) {
+        pieces.clear();
+        pieces.push_back(std::move(tile));
+    }
+    return pieces;
+}
+
 Point raster::quad(const Point& from, const Point& control, const Point& to, int pieces, std::vector<Point>& points) {
     Point last = from;
     for (int piece = 1; piece <= pieces; ++piece) {

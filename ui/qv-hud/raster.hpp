@@ -25,6 +25,8 @@ struct Tile {
     }
 };
 
+constexpr float least_coverage = 0.003f;  // nobody would see less
+
 // Measures coverage exactly, without samples: every line adds to the cells of the rows that it crosses by how much it
 // changes the covered area there, and the running sum along a row is the coverage. Areas with several outlines around
 // them stay at 1; outlines that run the other way cut holes.
@@ -125,6 +127,10 @@ namespace raster {
 
 // How much of a canvas's pixels the lines enclose; nothing when they do not reach it.
 std::optional<Tile> cover(int canvas_width, int canvas_height, std::span<const Line> lines);
+
+// A tile that is mostly empty as several small ones, which hold all that can be seen of it. Traced pictures have
+// hundreds of colours, each of them in little spots all over the canvas.
+std::vector<Tile> pieces(Tile tile);
 
 // Appends `pieces` points along a quadratic curve, the last of which is `to`, and returns that.
 Point quad(const Point& from, const Point& control, const Point& to, int pieces, std::vector<Point>& points);

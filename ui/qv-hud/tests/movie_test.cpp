@@ -261,6 +261,17 @@ TEST(Movies, LeaveOutWhatNoScreenCouldShow) {
     }
 }
 
+// Drawing programs turn pictures into shapes of hundreds of colours, each with spots all over them.
+TEST(Movies, DrawEveryColourOfATracedPicture) {
+    std::vector<demo::ShapePart> colours;
+    for (int i = 0; i < 200; ++i) {
+        const double x = i % 50 * 5, y = i / 50 * 5;
+        colours.push_back({red, {box(x, y, 4, 4), box(395 - x, 395 - y, 4, 4)}});
+    }
+    Movie movie(parsed(MovieTags().shape(1, colours).place({.character = 1}).frame()), {});
+    for (const char* time : {"first", "second"}) EXPECT_EQ(count(seen(movie, 400, 400), 'r'), 200 * 2 * 16) << time;
+}
+
 TEST(Movies, DrawWhateverADamagedFileStillSays) {
     const std::vector<Placement::Effect> effects{{.kind = Placement::Effect::shadow, .distance = 2},
                                                  {.kind = Placement::Effect::blur}};
