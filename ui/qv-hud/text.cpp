@@ -66,7 +66,7 @@ float FontData::width(std::string_view text, float scale, float before) const {
 }
 
 std::uint64_t FontData::append(std::vector<Seg>& outline, std::string_view text, Point& pen, float scale) const {
-    constexpr std::size_t most_edges = std::size_t{1} << 18;  // more than any screen could show
+    constexpr std::size_t most_edges = std::size_t{1} << 21;  // more than any roll of credits has
     std::uint64_t missing = 0;
     const auto placed = [&](const Point& p) -> Point { return {pen.x + p.x * scale, pen.y + p.y * scale}; };
     while (!text.empty() && outline.size() < most_edges) {

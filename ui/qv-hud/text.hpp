@@ -32,7 +32,7 @@ struct FontData {
     float width(std::string_view text, float scale, float before = 0) const;
 
     // Appends the outlines of a text whose line begins at `pen`, which moves on to its end. Returns how many characters
-    // other than spaces the font does not have. Texts that no screen could show break off.
+    // other than spaces the font does not have. Texts without end break off.
     std::uint64_t append(std::vector<Seg>& outline, std::string_view text, Point& pen, float scale) const;
 };
 using Fonts = std::map<std::uint16_t, std::shared_ptr<const FontData>>;  // of a movie, by character id

@@ -72,8 +72,12 @@ TEST(Fonts, ComeFromTheirDefinition) {
     EXPECT_EQ(fonts.at(1)->descent, 5120);
 }
 
-TEST(TextFields, BreakOffTextsThatNoScreenCouldShow) {
-    EXPECT_LT(text::lay_out({.font_id = 1}, std::string(1'000'000, 'A'), wide_fonts(), {}).outline.size(), 300'000u);
+TEST(TextFields, HoldLongCreditsButNotTextsWithoutEnd) {
+    const auto edges = [](std::size_t letters) {
+        return text::lay_out({.font_id = 1}, std::string(letters, 'A'), wide_fonts(), {}).outline.size();
+    };
+    EXPECT_EQ(edges(100'000), 100'000 * edges(1));
+    EXPECT_LT(edges(1'000'000), 3'000'000u);
 }
 
 // Where the letters of a field stand: the left end of each on its line, in pixels.
