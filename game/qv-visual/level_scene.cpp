@@ -17,19 +17,12 @@
 namespace qv_visual {
 namespace {
 
-using qv_assets::model::Model;
 using qv_level::RaceArchives;
 namespace switches = qv_world::switches;
 
 // A model of a sector. Its buffer data lie behind it in the same entry, or in an entry of the streamed sectors.
 auto read_model(const RaceArchives& archives, std::uint32_t path_hash) {
     return qv_world::ModelFile::read(*archives.static_sectors, *archives.stream_sectors, path_hash);
-}
-
-qv_math::Aabb box_of(const Model& model) {
-    std::optional<qv_math::Aabb> box;
-    for (const auto& node : model.nodes) box = box ? qv_assets::model::unite(*box, node.box) : node.box;
-    return box.value_or(qv_math::Aabb{});
 }
 
 void count(const qv_scene::Report& report, LoadStats& stats) {
@@ -97,8 +90,10 @@ void LevelScene::add_sectors(const RaceArchives& archives, const qv_materials::L
             ++missing;
             continue;
         }
-        const qv_math::Aabb box = box_of(file->model());
-        boxes[sector] = boxes[sector] ? qv_assets::model::unite(*boxes[sector], box) : box;
+        std::optional<qv_math::Aabb>& box = boxes[sector];
+        for (const auto& node : file->model().nodes) {
+            box = box ? qv_assets::model::unite(*box, node.box) : node.box;
+        }
         const qv_materials::Library* libraries[] = {&materials};
         count(scene.add_model_tagged(
                   {.model = file->model(), .data = file->data(), .libraries = libraries, .textures = &textures},

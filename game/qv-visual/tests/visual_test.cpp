@@ -6,6 +6,8 @@
 #include "qv-gpu/tests/gpu_fixture.hpp"
 #include "qv-system/testing/environment.hpp"
 #include "qv-visual/offscreen.hpp"
+#include "writers/models.hpp"
+#include "writers/places.hpp"
 
 using namespace qv_visual;
 
@@ -104,6 +106,28 @@ TEST_F(DrawnRace, GoesOnInAnotherSize) {
         for (int frame = 0; frame < 2; ++frame) visual.render(target.view(), session.frame(1));
         EXPECT_GT(offscreen::lit_share(device.read_rgba8(target).value()), 0.99f) << width;
     }
+}
+
+// Many sectors have nothing that would be added near by; their model for it is there all the same.
+TEST_F(DrawnRace, MeasuresSectorsByWhatIsInThem) {
+    const DemoGame houses({[](demo::Game& game) {
+        const std::string level = demo::first_level;
+        const demo::Corners corners = {{{390, -10}, {410, -10}, {410, 10}, {390, 10}}};
+        game.archives[demo::level_archive(level)].push_back(
+            {"sectors/" + level + ".sectorinfo", demo::sector_info({{"q1", corners, {}}}, 0)});
+        demo::ModelPart house;
+        house.box({400, 5, 0}, {5, 5, 5});
+        const auto [empty, its_data] = demo::models::write_streamed({});
+        game.archives[demo::static_sector_archive(level)] = {{"q1_rig0l.model", demo::models::write({house})},
+                                                             {"q1_rig0md.model", empty}};
+        game.archives[demo::stream_sector_archive(level)] = {{"q1_rig0md.model.stream", its_data}};
+    }});
+    qv_scene::Textures textures(houses.archives);
+    LoadStats stats;
+    const LevelScene level(device, houses.archives, {}, textures, demo::first_level, U'a', 0, stats);
+    EXPECT_EQ(stats.models, 2);
+    const qv_scene::Camera everywhere = {.proj = qv_math::M4::scale({0.001f, 0.001f, 0.001f})};
+    EXPECT_EQ(level.levels(everywhere), std::vector<std::uint8_t>{1}) << "395 m away";
 }
 
 TEST_F(DrawnRace, HasTrucksOrAHelicopterInSomeModes) {
