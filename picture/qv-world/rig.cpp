@@ -235,12 +235,15 @@ V3 rig::direction(float rotation, float elevation) {
     return {sine(rotation) * cosine(elevation), -sine(elevation), cosine(rotation) * cosine(elevation)};
 }
 
-std::optional<PaintColours> rig::palette(const RaceArchives& archives, std::string_view car, std::size_t index) {
+std::optional<PaintColours> rig::palette(const RaceArchives& archives, std::string_view car,
+                                         std::optional<std::size_t> number) {
     const auto params = tuning::read(qv_level::archives::entry(archives, "vehicles/vehiclecolors.params"));
     if (!params) return std::nullopt;
-    const std::string wanted = "Vehicles/ColorPalettes/" + std::string(car) + "/" + std::to_string(index);
+    const std::string of_car = "Vehicles/ColorPalettes/" + std::string(car) + "/";
     for (const std::string_view group : params->groups()) {
-        if (!qv_base::equal_ignoring_case(group, wanted)) continue;
+        const bool is_wanted = number ? qv_base::equal_ignoring_case(group, of_car + std::to_string(*number))
+                                      : qv_base::equal_ignoring_case(group.substr(0, of_car.size()), of_car);
+        if (!is_wanted) continue;
         return PaintColours{tuning::colour(*params, group, "Paint Color"),
                             tuning::colour(*params, group, "Lacquer Color"),
                             tuning::colour(*params, group, "Flake Color")};

@@ -80,8 +80,9 @@ namespace rig {
 // The direction of light that comes from this side and height; both in radians.
 qv_math::V3 direction(float rotation, float elevation);
 
-// The game has several palettes for each car.
-std::optional<PaintColours> palette(const RaceArchives& archives, std::string_view car, std::size_t index = 0);
+// The game has several palettes for each car, each with a number. Without one the car's first counts.
+std::optional<PaintColours> palette(const RaceArchives& archives, std::string_view car,
+                                    std::optional<std::size_t> number = {});
 std::optional<SurfaceColours> surface_colours(const RaceArchives& archives);
 
 }  // namespace rig

@@ -76,6 +76,7 @@ TEST(Rig, FindsTheColoursOfACarWhateverItsCase) {
     EXPECT_THAT(colours->paint, ElementsAre(0.5f, 1, 0));
     EXPECT_THAT(colours->flake, ElementsAre(0, 0, 0.25f));
     EXPECT_FALSE(rig::palette(files.archives, "coupe", 0));
+    EXPECT_EQ(rig::palette(files.archives, "coupe")->paint, colours->paint) << "its first";
 }
 
 TEST(Sectors, HaveUsualDistancesUnlessTheirFileSaysMore) {
