@@ -30,6 +30,7 @@ std::expected<ModelFile, ModelFile::Missing> ModelFile::read(const qv_assets::ar
     if (!entry) return std::unexpected(Missing::Entry);
     auto model = qv_assets::model::Model::parse(*entry);
     if (!model) return std::unexpected(Missing::Model);
+    if (model->stream_records.empty()) return ModelFile({}, std::move(*model), 0);  // an empty model has no data at all
     const auto data = model->stream_loc(*entry);
     if (data.where != Where::Companion) {
         if (data.where != Where::InEntry || data.offset > entry->size()) return std::unexpected(Missing::Data);

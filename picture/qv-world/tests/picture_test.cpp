@@ -161,11 +161,13 @@ TEST(ModelFile, HasItsBufferDataInTheSameEntryOrInACompanion) {
                            {"half.model", streamed.model},
                            {"cut.model", streamed.model},
                            {"cut.model.stream", {1, 2, 3}},
-                           {"text.model", demo::to_bytes("no model")}});
+                           {"text.model", demo::to_bytes("no model")},
+                           {"empty.model", demo::models::write_streamed({}).model}});
     const auto read = [&](const char* path) { return ModelFile::read(files.resident_ark, path); };
     const auto whole = read("whole.model"), in_companion = read("streamed.model");
     ASSERT_TRUE(whole && in_companion);
     EXPECT_TRUE(std::ranges::equal(whole->data(), in_companion->data()));
+    EXPECT_TRUE(read("empty.model")) << "it lacks nothing";
     using enum ModelFile::Missing;
     for (const auto& [path, missing] :
          {std::pair{"none.model", Entry}, {"text.model", Model}, {"half.model", Data}, {"cut.model", Data}})
