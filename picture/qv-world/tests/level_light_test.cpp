@@ -90,7 +90,9 @@ TEST(Sectors, HaveTheModelsThatAreThereWhateverTheFlags) {
     auto info = demo::sector_info({{"q9", {}, {}}}, 0);
     constexpr std::size_t first_flags = 12 + 148;
     std::fill_n(info.begin() + first_flags, 8, 0);
-    const RaceFiles files({}, {{"sectors/city.sectorinfo", info}, {"q9_rig0md.model", demo::to_bytes("a model")}});
+    const RaceFiles files(
+        {},
+        {{"sectors/city.sectorinfo", info}, {"q9_rig0l.model", {}}, {"q9_rig0md.model", demo::to_bytes("a model")}});
     const auto layout = LevelSectors::load(files.archives, "city", U'a', 0);
     ASSERT_TRUE(layout);
     ASSERT_EQ(layout->models.size(), 1);
