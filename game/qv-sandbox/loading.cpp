@@ -1,12 +1,13 @@
 #include "qv-sandbox/loading.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <span>
 
 #include "qv-driving/orientation.hpp"
 #include "qv-driving/params_text.hpp"
 #include "qv-level/entities.hpp"
-#include "qv-level/names.hpp"
+#include "qv-sandbox/game_files.hpp"
 
 namespace qv_sandbox {
 
@@ -25,21 +26,25 @@ std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archive
     return spec;
 }
 
+std::string fault_of(std::string_view level, const LevelFile& file, std::string_view what) {
+    return fmt::format("{}: {}: {}", level_archive(level), file.path(level), what);
+}
+
 std::expected<qv_driving::Level, std::string> load_level(const Archives& archives, std::string_view level,
                                                          char32_t subtrack,
                                                          const std::optional<qv_math::Aabb>& region) {
     struct File {
-        std::string path;
+        LevelFile file;
         archives::Bytes bytes;
-        bool is_mesh;
 
-        void add_to(qv_driving::LevelFiles& files) const { (is_mesh ? files.meshes : files.props).push_back(bytes); }
+        void add_to(qv_driving::LevelFiles& files) const {
+            (file.kind == LevelFile::RigidBodies ? files.props : files.meshes).push_back(bytes);
+        }
     };
     std::vector<File> found;
     for (const auto kind : {LevelFile::Collision, LevelFile::TrackCollision, LevelFile::RigidBodies}) {
-        std::string path = LevelFile{kind, subtrack}.path(level);
-        if (auto bytes = archives::entry(archives, path))
-            found.push_back({std::move(path), std::move(*bytes), kind != LevelFile::RigidBodies});
+        const LevelFile file{kind, subtrack};
+        if (auto bytes = archives::entry(archives, file.path(level))) found.push_back({file, std::move(*bytes)});
     }
     qv_driving::LevelFiles files;
     for (const File& file : found) file.add_to(files);
@@ -49,18 +54,16 @@ std::expected<qv_driving::Level, std::string> load_level(const Archives& archive
         qv_driving::LevelFiles alone;
         file.add_to(alone);
         if (const auto part = qv_driving::level::build(alone, region); !part)
-            return std::unexpected("collision: " + file.path + ": " + part.error());
+            return std::unexpected(fault_of(level, file.file, part.error()));
     }
-    return std::unexpected("collision: " + built.error());
+    return built;
 }
 
 std::expected<std::vector<StartPlace>, std::string> start_grid(const Archives& archives, std::string_view level,
                                                                char32_t subtrack) {
-    const std::string path = LevelFile{LevelFile::Entities, subtrack}.path(level);
-    const auto file = archives::entry(archives, path);
-    if (!file || file->empty()) return std::unexpected("no entities file");
-    const auto places = qv_level::entities::Entities::parse(*file);
-    if (!places) return std::unexpected("entities: " + path + ": " + qv_level::read::debug(places.error()));
+    const auto places =
+        read_level_file(archives, level, {LevelFile::Entities, subtrack}, qv_level::entities::Entities::parse);
+    if (!places) return std::unexpected(places.error());
 
     std::vector<StartPlace> grid;
     for (const qv_level::entities::Entity* place : places->start_grid()) {

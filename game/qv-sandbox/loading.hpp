@@ -2,12 +2,15 @@
 
 #include <expected>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "qv-driving/car_spec.hpp"
 #include "qv-driving/level.hpp"
+#include "qv-level/names.hpp"
+#include "qv-level/read.hpp"
 #include "qv-sandbox/archives.hpp"
 
 // What a race stands on, read from the game's files. Errors are texts for people.
@@ -15,6 +18,22 @@ namespace qv_sandbox {
 
 // A model of car that can drive.
 std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archives, std::string_view car);
+
+// What is wrong with one of a level's files, in words that a player can pass on:
+// "data/environments/levels/downtown/downtown.ark: subtracks/a/downtown.entities: missing or damaged"
+std::string fault_of(std::string_view level, const qv_level::names::LevelFile& file, std::string_view what);
+
+// One of the level's files that a race cannot do without.
+template <typename T>
+std::expected<T, std::string> read_level_file(const Archives& archives, std::string_view level,
+                                              const qv_level::names::LevelFile& file,
+                                              qv_level::read::Result<T> (*parse)(std::span<const std::uint8_t>)) {
+    const auto bytes = archives::entry(archives, file.path(level));
+    if (!bytes || bytes->empty()) return std::unexpected(fault_of(level, file, "missing or damaged"));
+    auto contents = parse(*bytes);
+    if (!contents) return std::unexpected(fault_of(level, file, contents.error().text()));
+    return std::move(*contents);
+}
 
 // The ground, the walls and the loose things of a level. With a region, those outside it are left out. A level may lack
 // any of their files.

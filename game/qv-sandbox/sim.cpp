@@ -49,8 +49,10 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
     if (!level) return std::unexpected(level.error());
     if (!has_ground(level->world, *grid)) {
         using qv_level::names::LevelFile;
-        const std::string file = LevelFile{LevelFile::Collision, options.subtrack}.path(options.level);
-        return std::unexpected("the level has no ground: " + file + " is missing or damaged");
+        const LevelFile ground{LevelFile::Collision};
+        const bool is_there = archives::entry(archives, ground.path(options.level)).has_value();
+        return std::unexpected(
+            fault_of(options.level, ground, is_there ? "no ground below the start grid" : "missing or damaged"));
     }
 
     Sim sim(std::move(*level), std::move(*spec), moved_ahead(*place));

@@ -269,26 +269,24 @@ TEST(Sim, NamesTheFileThatARaceCannotDoWithout) {
         const auto sim = Sim::create(game.archives, options);
         return sim ? "" : sim.error();
     };
-    const std::string car = "vehicles/handling/configs/musclecar_12.params", logic = "event/racing/tracklogic/a/track.";
-    const std::string places = "subtracks/a/downtown.entities";
+    const std::string car = "vehicles/handling/configs/musclecar_12.params";
+    EXPECT_EQ(create(car, false, race(1, 1)), "no car musclecar_12");
+    EXPECT_THAT(create(car, true, race(1, 1)), StartsWith("car params"));
+    EXPECT_EQ(create("gamelogic/difficultymodifiers/001default.params", false, race(1, 1)), "no difficulty file");
+
+    const std::string logic = "event/racing/tracklogic/a/track.";
     const struct {
-        std::string path;
-        const char *missing, *damaged;
-    } cases[] = {
-        {car, "no car musclecar_12", "car params"},
-        {places, "no entities file", "entities: subtracks/a/downtown.entities: Error { what: "},
-        {"physics/downtown.hkcoll", "the level has no ground: physics/downtown.hkcoll is missing or damaged",
-         "collision: physics/downtown.hkcoll: "},
-        {logic + "checkpoints", "missing track file TrackCheckpoints('a')", "checkpoints: Error { what: "},
-        {logic + "logicinfo", "missing track file TrackLogicInfo('a')", "logicinfo: Error { what: "},
-        {logic + "linkorigins", "missing track file TrackLinkOrigins('a')", "linkorigins: Error { what: "},
-        {logic + "lip", "missing track file TrackLip('a')", "lip: Error { what: "},
-        {logic + "nis", "missing track file TrackNis('a')", "nis: Error { what: "},
-        {"gamelogic/difficultymodifiers/001default.params", "no difficulty file", ""},
+        std::string path, damage;
+    } files[] = {
+        {"subtracks/a/downtown.entities", "read past end @0x0"}, {"physics/downtown.hkcoll", "not a Havok packfile"},
+        {logic + "checkpoints", "read past end @0x0"},           {logic + "logicinfo", "read past end @0x0"},
+        {logic + "linkorigins", "read past end @0x0"},           {logic + "lip", "read past end @0x0"},
+        {logic + "nis", "not a route identifier file @0x0"},
     };
-    for (const auto& [path, missing, damaged] : cases) {
-        EXPECT_EQ(create(path, false, race(1, 1)), missing) << path;
-        EXPECT_THAT(create(path, true, race(1, 1)), StartsWith(damaged)) << path;
+    for (const auto& [path, damage] : files) {
+        const std::string name = "data/environments/levels/downtown/downtown.ark: " + path + ": ";
+        EXPECT_EQ(create(path, false, race(1, 1)), name + "missing or damaged");
+        EXPECT_EQ(create(path, true, race(1, 1)), name + damage);
     }
     EXPECT_EQ(create("", false, {.slot = 99}), "slot out of range");
 }
