@@ -19,6 +19,11 @@ Point right_of(float heading) {
     return -1.f * left_of(heading);
 }
 
+Roads::Roads(const std::vector<RoadNode>& loop) : nodes(loop), sections(1) {
+    for (std::uint32_t i = 0; i <= loop.size(); ++i)
+        sections[0].nodes.push_back(i % static_cast<std::uint32_t>(loop.size()));
+}
+
 namespace route {
 
 namespace {
@@ -38,27 +43,59 @@ ByteBuilder& add_orientation(ByteBuilder& out, float heading, float slope) {
         .f32(turn_cosine * nod_cosine);
 }
 
-// One index in a list with room for four.
-ByteBuilder& add_index(ByteBuilder& out, std::uint32_t index) {
-    return out.u32(index).fill(12);
+using Indices = std::vector<std::uint32_t>;
+
+// A list with room for four.
+void add_list(ByteBuilder& out, const Indices& indices) {
+    for (const std::uint32_t index : indices) out.u32(index);
+    out.fill(4 * (4 - indices.size()));
 }
 
-void add_node(ByteBuilder& out, const RoadNode& node, std::uint32_t link_in, std::uint32_t link_out) {
+ByteBuilder& add_counts(ByteBuilder& out, const Indices& before, const Indices& behind) {
+    return out.u8(static_cast<std::uint8_t>(before.size())).u8(static_cast<std::uint8_t>(behind.size()));
+}
+
+void add_node(ByteBuilder& out, const RoadNode& node, const Indices& links_in, const Indices& links_out) {
     add_orientation(out, node.heading, node.slope);
     append(out, node.position).u32(0);
-    add_index(out, link_in);
-    add_index(out, link_out);
-    out.f32(node.width).u8(1).u8(1).fill(10);
+    add_list(out, links_in);
+    add_list(out, links_out);
+    add_counts(out.f32(node.width), links_in, links_out).fill(10);
 }
 
+// The road between two nodes.
 struct Stretch {
-    std::uint32_t number, count;  // of all links
-    const RoadNode& start;
-    const RoadNode& end;
-    float start_distance;
+    std::uint32_t from, to;
+    std::uint32_t section;
+    float start_distance;  // m, in the section
 };
 
-void add_link(ByteBuilder& out, const Stretch& link) {
+std::vector<Stretch> stretches(const Roads& roads) {
+    std::vector<Stretch> links;
+    for (std::uint32_t section = 0; section < roads.sections.size(); ++section) {
+        const Indices& nodes = roads.sections[section].nodes;
+        float along = 0;
+        for (std::size_t i = 1; i < nodes.size(); ++i) {
+            links.push_back({nodes[i - 1], nodes[i], section, along});
+            along += length(roads.nodes[nodes[i]].position - roads.nodes[nodes[i - 1]].position);
+        }
+    }
+    return links;
+}
+
+// Of a list, the numbers of those whose member is this.
+template <typename T>
+Indices numbers_with(const std::vector<T>& list, std::uint32_t T::*member, std::uint32_t value) {
+    Indices numbers;
+    for (std::uint32_t i = 0; i < list.size(); ++i) {
+        if (list[i].*member == value) numbers.push_back(i);
+    }
+    return numbers;
+}
+
+void add_link(ByteBuilder& out, const Roads& roads, const std::vector<Stretch>& links, const Stretch& link) {
+    const RoadNode &start = roads.nodes[link.from], &end = roads.nodes[link.to];
+
     // Cars drive on and above the road; their height counts when they are looked for.
     constexpr float depth_below = 5, height_above = 20;
 
@@ -66,7 +103,7 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     const auto corner = [](const RoadNode& node, float side) {
         return node.position + side * node.width / 2 * left_of(node.heading);
     };
-    const Point corners[] = {corner(link.start, -1), corner(link.start, 1), corner(link.end, -1), corner(link.end, 1)};
+    const Point corners[] = {corner(start, -1), corner(start, 1), corner(end, -1), corner(end, 1)};
     const auto& [start_low, start_high, end_low, end_high] = corners;
     Box box = {start_low, start_low};
     for (const Point& point : corners) box.include(point);
@@ -74,24 +111,25 @@ void add_link(ByteBuilder& out, const Stretch& link) {
     box.high[1] += height_above;
 
     const std::size_t begin = out.size();
-    const std::uint32_t next_node = (link.number + 1) % link.count;
-    out.u32(link.number).u32(next_node);
+    out.u32(link.from).u32(link.to);
     append(out, box.low).u32(0);
     append(out, box.high).u32(0);
     out.fill(8);
-    const Point way = link.end.position - link.start.position;
-    const Point up = unit(cross(way, left_of(link.start.heading)));
+    const Point way = end.position - start.position;
+    const Point up = unit(cross(way, left_of(start.heading)));
     add_orientation(out, atan2(way[0], way[2]), atan2(way[1], std::hypot(way[0], way[2])));
-    append(out, ahead_of(link.start.heading, link.start.slope)).u32(0);
-    append(out, -1.f * ahead_of(link.end.heading, link.end.slope)).u32(0);
+    append(out, ahead_of(start.heading, start.slope)).u32(0);
+    append(out, -1.f * ahead_of(end.heading, end.slope)).u32(0);
     append(out, unit(cross(up, end_low - start_low))).u32(0);
     append(out, -1.f * unit(cross(up, end_high - start_high))).u32(0);
     out.fill(begin + 192 - out.size());
     out.f32(length(end_low - start_low)).f32(length(end_high - start_high));
-    out.f32(length(link.end.position - link.start.position)).u32(0);
-    add_index(out, (link.number + link.count - 1) % link.count);
-    add_index(out, (link.number + 1) % link.count);
-    out.u8(1).u8(1).u16(0).f32(link.start_distance).fill(8);
+    out.f32(length(end.position - start.position)).u32(link.section);
+    const Indices before = numbers_with(links, &Stretch::to, link.from);
+    const Indices behind = numbers_with(links, &Stretch::from, link.to);
+    add_list(out, before);
+    add_list(out, behind);
+    add_counts(out, before, behind).u16(0).f32(link.start_distance).fill(8);
 }
 
 // Chunks are lists of words behind a marker and their size in bytes.
@@ -125,33 +163,46 @@ std::vector<float> distances(const std::vector<RoadNode>& loop) {
     return result;
 }
 
-Bytes network(const std::vector<RoadNode>& loop) {
-    const auto count = static_cast<std::uint32_t>(loop.size());
-    const std::vector<float> along = distances(loop);
+Bytes network(const Roads& roads) {
+    const std::vector<Stretch> links = stretches(roads);
+    const auto count = [](const auto& list) { return static_cast<std::uint32_t>(list.size()); };
     ByteBuilder out;
     for (const std::uint32_t record_size : {80, 256, 52, 48, 8, 16}) out.u32(record_size);
-    out.u32(count).u32(count).u32(1);
+    out.u32(count(roads.nodes)).u32(count(links)).u32(count(roads.sections));
 
-    for (std::uint32_t i = 0; i < count; ++i) add_node(out, loop[i], (i + count - 1) % count, i);
-    for (std::uint32_t i = 0; i < count; ++i) add_link(out, {i, count, loop[i], loop[(i + 1) % count], along[i]});
-    // The section follows itself.
-    out.u32(0).u32(count - 1).f32(along.back()).u8(1).u8(1).u16(0);
-    add_index(out, 0);
-    add_index(out, 0);
-    out.u32(0);
+    for (std::uint32_t i = 0; i < roads.nodes.size(); ++i)
+        add_node(out, roads.nodes[i], numbers_with(links, &Stretch::to, i), numbers_with(links, &Stretch::from, i));
+    for (const Stretch& link : links) add_link(out, roads, links, link);
+    for (std::uint32_t i = 0; i < roads.sections.size(); ++i) {
+        Indices before, behind;
+        for (std::uint32_t other = 0; other < roads.sections.size(); ++other) {
+            if (roads.sections[other].nodes.back() == roads.sections[i].nodes.front()) before.push_back(other);
+            if (roads.sections[other].nodes.front() == roads.sections[i].nodes.back()) behind.push_back(other);
+        }
+        const Indices own = numbers_with(links, &Stretch::section, i);
+        const Stretch& last = links[own.back()];
+        const float end = length(roads.nodes[last.to].position - roads.nodes[last.from].position);
+        out.u32(own.front()).u32(own.back()).f32(last.start_distance + end);
+        add_counts(out, before, behind).u16(0);
+        add_list(out, before);
+        add_list(out, behind);
+        out.u32(0);
+    }
 
-    for (const RoadNode& node : loop) {
+    for (const RoadNode& node : roads.nodes) {
         out.fill(12).f32(node.racing_fraction).fill(20).f32(node.respot_speed).fill(8);
     }
-    out.fill(8 * loop.size());
-    return out.f32(1).f32(0).f32(0).u32(0).bytes;  // the section is open, and there is none to prefer to it
+    out.fill(8 * links.size());
+    // The sections are open, and there is none to prefer to others.
+    for (std::size_t i = 0; i < roads.sections.size(); ++i) out.f32(1).f32(0).f32(0).u32(0);
+    return out.bytes;
 }
 
-Bytes link_origins(const std::vector<RoadNode>& loop) {
-    const std::vector<float> along = distances(loop);
+Bytes link_origins(const Roads& roads) {
+    const std::vector<Stretch> links = stretches(roads);
     ByteBuilder out;
-    out.u32(static_cast<std::uint32_t>(loop.size()));
-    for (std::size_t i = 0; i < loop.size(); ++i) out.f32(along[i]);
+    out.u32(static_cast<std::uint32_t>(links.size()));
+    for (const Stretch& link : links) out.f32(roads.sections[link.section].start + link.start_distance);
     return out.bytes;
 }
 

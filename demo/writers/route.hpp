@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "writers/point.hpp"
@@ -29,15 +30,31 @@ struct RoadPlace {
     float fraction;      // of that stretch
 };
 
-// The files of a subtrack's route, for a road that is one closed loop. Its one section is called 0.
+// A road without branches: the nodes that it runs through, in driving order. Others go on from its last one.
+struct RoadSection {
+    std::vector<std::uint32_t> nodes;
+    float start = 0;  // m along the lap
+};
+
+// Roads that fork and meet again. Where one can go several ways, the section that comes first is the first way.
+struct Roads {
+    std::vector<RoadNode> nodes;
+    std::vector<RoadSection> sections;
+
+    Roads(std::vector<RoadNode> all_nodes, std::vector<RoadSection> all_sections)
+        : nodes(std::move(all_nodes)), sections(std::move(all_sections)) {}
+    Roads(const std::vector<RoadNode>& loop);  // one closed loop, its section 0
+};
+
+// The files of a subtrack's route.
 namespace route {
 
 // How far along the lap each node lies, and at last the length of the lap.
 std::vector<float> distances(const std::vector<RoadNode>& loop);
 
-Bytes network(const std::vector<RoadNode>& loop);       // track.lip
-Bytes link_origins(const std::vector<RoadNode>& loop);  // track.linkorigins
-Bytes logic_info(const std::vector<RoadNode>& loop);    // track.logicinfo
+Bytes network(const Roads& roads);                    // track.lip
+Bytes link_origins(const Roads& roads);               // track.linkorigins
+Bytes logic_info(const std::vector<RoadNode>& loop);  // track.logicinfo
 
 // track.checkpoints: a gate at the start line, as wide as the road with a margin on both sides.
 Bytes start_line(const std::vector<RoadNode>& loop, RoadPlace place);

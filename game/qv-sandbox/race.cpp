@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <set>
+#include <utility>
 
 #include "qv-base/numbers.hpp"
 #include "qv-level/names.hpp"
@@ -82,12 +83,13 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
     constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
     std::vector<std::size_t> point_of_node(roads.nodes.size(), nowhere);
     std::vector<std::uint32_t> node_of_point;
+    const auto is_open = [&](std::uint32_t link) {
+        return link < roads.links.size() && !closed.contains(roads.links[link].section());
+    };
     // Where the road forks, the lap takes the first way that is open.
     const auto way_on = [&](std::uint32_t node) {
         const auto& ways = roads.nodes[node].links_out;
-        const auto open = std::ranges::find_if(ways, [&](std::uint32_t link) {
-            return link < roads.links.size() && !closed.contains(roads.links[link].section());
-        });
+        const auto open = std::ranges::find_if(ways, is_open);
         return open == ways.end() ? ways[0] : *open;
     };
     const auto next_node = [&](std::uint32_t node) { return roads.links[way_on(node)].end_node(); };
@@ -112,10 +114,15 @@ Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<co
         points_[next].passing = direction_or(points_[i].direction + points_[next].direction, points_[next].direction);
     }
 
-    // Once round the lap. The way between a fork and where the roads meet again may be longer or shorter than the lap
-    // counts: its points are spread over that.
-    auto point =
-        static_cast<std::size_t>(std::ranges::min_element(points_, {}, &TrackPoint::distance) - points_.begin());
+    // The first point behind the start line; a closed road beside it may have one that is nearer.
+    std::size_t point = 0;
+    const auto rank = [&](std::size_t i) { return std::pair(!is_open(way_on(node_of_point[i])), points_[i].distance); };
+    for (std::size_t i = 1; i < points_.size(); ++i) {
+        if (rank(i) < rank(point)) point = i;
+    }
+
+    // From there once round the lap. The way between a fork and where the roads meet again may be longer or shorter
+    // than the lap counts: its points are spread over that.
     std::optional<std::size_t> fork;  // of the route's points
     for (std::size_t steps = 0; steps < points_.size(); ++steps, point = points_[point].next) {
         const qv_level::track::Node& node = roads.nodes[node_of_point[point]];

@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <bit>
 #include <map>
+#include <numbers>
 #include <string>
 
 #include "square_loop.hpp"
@@ -30,50 +32,50 @@ TEST(Track, GivesThePlaceAtADistance) {
 }
 
 // A way round of 2000 m, 400 by 600 m with a node every 50 m, and a road of 400 m that cuts it in half. Where they
-// part, the way round is the first one. The start line lies in the middle of its last link.
+// part, the way round is the first one.
 struct ForkedRoad {
-    static constexpr std::uint32_t around = 40, fork = 6, join = 26;
-    static constexpr float step = 50, saved = 600;  // m
+    static constexpr std::uint32_t around = 40, fork = 6, join = 26, pieces = 9;  // of the short road
+    static constexpr std::uint32_t way_round = 1, shortcut = 2;                   // sections
+    static constexpr float step = 50, saved = 600;                                // m
     qv_level::track::Lip roads;
     std::vector<float> origins;
 
     // A lap counts the way round, or the other.
     explicit ForkedRoad(bool counts_way_round) {
         const V3 corners[] = {{0, 0, 0}, {0, 0, 600}, {400, 0, 600}, {400, 0, 0}, {0, 0, 0}};
-        std::vector<demo::RoadNode> loop;
+        std::vector<demo::RoadNode> nodes;
         for (std::size_t side = 0; side < 4; ++side) {
             const V3 way = corners[side + 1] - corners[side];
             for (float on = 0; on < length(way); on += step) {
                 const V3 place = corners[side] + way * (on / length(way));
-                loop.push_back({.position = {place.x, 0, place.z}, .heading = std::atan2(way.x, way.z), .width = 20});
+                nodes.push_back({.position = {place.x, 0, place.z}, .heading = std::atan2(way.x, way.z), .width = 20});
             }
         }
-        roads = qv_level::track::parse_lip(demo::route::network(loop)).value();
-        for (std::uint32_t link = 0; link < around; ++link) {
-            origins.push_back(step * static_cast<float>((link + 1) % around));
-            if (!counts_way_round && link >= join && link + 1 < around) origins.back() -= saved;
-            if (link >= fork && link < join) roads.links[link].record[51] = 1;  // its section
+        demo::RoadSection from_join = {.start = join * step - (counts_way_round ? 0 : saved)};
+        demo::RoadSection round = {.start = fork * step}, across = {.nodes = {fork}, .start = fork * step};
+        for (std::uint32_t i = join; i <= around + fork; ++i) from_join.nodes.push_back(i % around);
+        for (std::uint32_t i = fork; i <= join; ++i) round.nodes.push_back(i);
+        for (std::uint32_t i = 1; i < pieces; ++i) {
+            across.nodes.push_back(static_cast<std::uint32_t>(nodes.size()));
+            nodes.push_back({.position = {400.0f * static_cast<float>(i) / pieces, 0, 300},
+                             .heading = std::numbers::pi_v<float> / 2,
+                             .width = 20});
         }
-        for (std::uint32_t from = fork, i = 1; from != join; ++i) {
-            const auto link = static_cast<std::uint32_t>(roads.links.size());
-            const std::uint32_t to = i == 8 ? join : static_cast<std::uint32_t>(roads.nodes.size());
-            if (to != join) roads.nodes.push_back({.position = {step * static_cast<float>(i), 0, 300}, .width = 20});
-            roads.links.emplace_back().record = {from, to};
-            const std::uint32_t ways[4] = {from == fork ? fork : link, link};
-            roads.nodes[from].links_out = {ways, from == fork ? 2u : 1u};
-            origins.push_back(step * static_cast<float>(fork + i));
-            from = to;
-        }
-        const std::uint32_t ends[4] = {join - 1, static_cast<std::uint32_t>(roads.links.size()) - 1};
-        roads.nodes[join].links_in = {ends, 2};
+        across.nodes.push_back(join);
+        const demo::Roads all(nodes, {from_join, round, across});
+        roads = qv_level::track::parse_lip(demo::route::network(all)).value();
+        const auto words = qv_level::track::parse_link_origins(demo::route::link_origins(all)).value();
+        for (const std::uint32_t word : words) origins.push_back(std::bit_cast<float>(word));
     }
 
-    Track track(float lap, const std::set<std::uint32_t>& closed = {}) const {
-        const qv_level::track::Checkpoint line = {.position = {25, 0, 0},
-                                                  .normal = {-1, 0, 0},
+    // The start line lies in the middle of the link from this node of the way round.
+    Track track(float lap, const std::set<std::uint32_t>& closed = {}, std::uint32_t line_node = around - 1) const {
+        const V3 from = roads.nodes[line_node].position, to = roads.nodes[(line_node + 1) % around].position;
+        const qv_level::track::Checkpoint line = {.position = (from + to) * 0.5f,
+                                                  .normal = direction_or(to - from, {}),
                                                   .axes = {{{0, 0, 1}, {0, 1, 0}}},
                                                   .size = {0, 10, 5},
-                                                  .link = around - 1,
+                                                  .link = roads.nodes[line_node].links_out[0],
                                                   .hit_fraction = 0.5f};
         return Track(line, lap, origins, roads, closed);
     }
@@ -86,16 +88,22 @@ TEST(Track, LeadsOnceRoundWhereRoadsFork) {
         float distance;
         V3 position;
     } cases[] = {
-        {{}, 0, {25, 0, 0}},        // the next link in the file is not the one behind the line's
-        {{}, 425, {0, 0, 550}},     // a quarter of the first way, which is longer than the lap counts
-        {{}, 1225, {200, 0, 0}},    // and on behind it
-        {{1}, 425, {100, 0, 300}},  // the first way is closed
-        {{1}, 1225, {200, 0, 0}},
+        {{}, 0, {25, 0, 0}},
+        {{}, 425, {0, 0, 550}},   // a quarter of the first way, which is longer than the lap counts
+        {{}, 1225, {200, 0, 0}},  // and on behind it
+        {{ForkedRoad::way_round}, 425, {100, 0, 300}},
+        {{ForkedRoad::way_round}, 1225, {200, 0, 0}},
     };
     for (const auto& [closed, distance, position] : cases) {
         const V3 place = road.track(1400, closed).at(distance)->position;
         EXPECT_LT(length(place - position), 0.01f) << closed.size() << " closed, " << distance << " m";
     }
+}
+
+// The shortcut runs beside this start line and has a point that is nearer behind it.
+TEST(Track, BeginsOnAnOpenRoad) {
+    const Track track = ForkedRoad(true).track(2000, {ForkedRoad::shortcut}, ForkedRoad::fork + 2);
+    EXPECT_LT(length(track.at(0)->position - V3{0, 0, 425}), 0.01f);
 }
 
 TEST(Race, ALapOverAShortcutCounts) {
