@@ -158,7 +158,7 @@ void Ai::think(qv_physics::World& world, const Track& track, const Standing& pla
     }
     const std::size_t racer = i + 1;
     const qv_ai::RaceProgress progress = progress_of(car, racer, track, player);
-    car.pilot.think(shared, pilot::motion_of(world, car.car), progress, traffic_around(world, &player_car, racer),
+    car.pilot.think(shared, pilot::motion_of(world, car.car), progress, traffic_around(world, player_car, racer),
                     progress.own_distance);
 }
 
@@ -181,16 +181,32 @@ qv_ai::RaceProgress Ai::progress_of(const AiCar& car, std::uint64_t racer, const
             .race_time = car.race.race_time()};
 }
 
-// Without a player's car these are the opponents only.
-qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_driving::Car* player_car,
+// What the driver with that number must look out for; the player is number 0.
+qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_driving::Car& player_car,
                                   std::size_t racer) {
     others_.clear();
-    if (player_car) others_.push_back(pilot::body_of(world, *player_car, 0));
+    if (racer != 0) others_.push_back(pilot::body_of(world, player_car, 0));
     for (std::size_t i = 0; i < cars.size(); ++i) {
         if (i + 1 != racer) others_.push_back(pilot::body_of(world, cars[i].car, static_cast<std::uint32_t>(i + 1)));
     }
-    others_.insert(others_.end(), obstacles.begin(), obstacles.end());
+    const qv_driving::Car& own = racer == 0 ? player_car : cars[racer - 1].car;
+    add_things_ahead(world.body(own.body()).transform);
     return {others_, racers_, racer};
+}
+
+// A driver heeds only so many things. What lies behind him must not count among them, nor what hangs above his road:
+// whole buildings fall in pieces.
+void Ai::add_things_ahead(const qv_math::Tf& car) {
+    constexpr float reach = 100, behind = 10, headroom = 3, steepest = 0.15f;  // m, and the rise of a road
+    const V3 nose = car.q.rotate({0, 0, 1});
+    for (const qv_ai::ObstacleSource& thing : obstacles) {
+        const V3 way = thing.position - car.p, half = thing.box.half_extents();
+        const float distance = length(way);
+        if (distance > reach || dot(way, nose) < -behind) continue;
+        const auto& [x, y, z] = thing.axes;
+        const float half_height = std::abs(x.y) * half.x + std::abs(y.y) * half.y + std::abs(z.y) * half.z;
+        if (way.y - half_height < headroom + steepest * distance) others_.push_back(thing);
+    }
 }
 
 std::vector<Standing> Ai::standings(const Track& track, const Standing& player) const {
@@ -221,7 +237,7 @@ std::optional<CarControls> Ai::player_controls(const qv_physics::World& world, c
                                                std::uint64_t tick, float score) {
     if (!autopilot) return {};
     if (tick % 2 != 0) return autopilot->controls();
-    return autopilot->think(shared, pilot::motion_of(world, car), {}, traffic_around(world, nullptr, 0), score);
+    return autopilot->think(shared, pilot::motion_of(world, car), {}, traffic_around(world, car, 0), score);
 }
 
 std::optional<RespawnOrder> Ai::player_unstick(const qv_physics::World& world, const qv_driving::Car& car) {

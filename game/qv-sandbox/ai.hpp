@@ -84,7 +84,8 @@ private:
                std::size_t i);
     qv_ai::RaceProgress progress_of(const AiCar& car, std::uint64_t racer, const Track& track,
                                     const Standing& player) const;
-    qv_ai::Traffic traffic_around(const qv_physics::World& world, const qv_driving::Car* player_car, std::size_t racer);
+    qv_ai::Traffic traffic_around(const qv_physics::World& world, const qv_driving::Car& player_car, std::size_t racer);
+    void add_things_ahead(const qv_math::Tf& car);
     void rank(const Track& track, const Standing& player, std::vector<Standing>& standings) const;
     void note_racers(const Track& track, const Standing& player);
 

@@ -207,6 +207,9 @@ TEST(Ai, PassesWhatLiesOnTheRoad) {
     constexpr V3 half = {1, 1, 1};
     for (const float distance : {1100.0f, 1300.0f, 1600.0f}) {
         const V3 place = sim.track->at(distance)->position;
+        // Above it hangs a whole building, which must not take their minds off it.
+        for (std::uint32_t i = 0; i < 64; ++i)
+            sim.ai->obstacles.push_back({.id = 100 + i, .position = place + V3{0, 20, 0}, .box = {-half, half}});
         const auto body = sim.level.world.add_body({.shape = {qv_physics::Box{half}}, .transform = {{}, place}});
         sim.ai->obstacles.push_back({.id = 1000 + body, .position = place, .box = {-half, half}});
     }
