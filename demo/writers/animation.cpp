@@ -12,43 +12,47 @@ constexpr std::size_t most_frames = 256;  // the number of a frame is a byte
 // What of a bone moves is a curve through all frames, straight from one to the next.
 class TrackWriter {
 public:
-    explicit TrackWriter(const std::vector<BonePose>& poses) : poses_(poses) {
-        const BonePose& first = poses.front();
-        position_moves_ =
-            std::ranges::any_of(poses, [&](const BonePose& pose) { return pose.position != first.position; });
-        rotation_moves_ =
-            std::ranges::any_of(poses, [&](const BonePose& pose) { return pose.rotation != first.rotation; });
-    }
+    explicit TrackWriter(const std::vector<BonePose>& poses) : poses_(poses) {}
 
     void write_masks(ByteBuilder& masks) const {
-        constexpr std::uint8_t steps_of_16_bits = 1, whole_floats = 5 << 2;
-        masks.u8(steps_of_16_bits | whole_floats);
-        masks.u8(position_moves_ ? 0x70 : 0x07).u8(rotation_moves_ ? 0xF0 : 0x0F).u8(0);
+        constexpr std::uint8_t steps_of_16_bits = 1, whole_floats = 5;
+        masks.u8(steps_of_16_bits | whole_floats << 2 | steps_of_16_bits << 6);
+        masks.u8(moves(&BonePose::position) ? 0x70 : 0x07).u8(moves(&BonePose::rotation) ? 0xF0 : 0x0F);
+        masks.u8(moves(&BonePose::scale) ? 0x70 : has_scale() ? 0x07 : 0);
     }
 
     // Everything starts at a whole number of four bytes.
     void write(ByteBuilder& out) const {
-        write_position(out);
-        if (rotation_moves_) write_knots(out);
-        for (std::size_t i = 0; i < (rotation_moves_ ? poses_.size() : 1); ++i) {
+        write_vector(out, &BonePose::position);
+        const bool turns = moves(&BonePose::rotation);
+        if (turns) write_knots(out);
+        for (std::size_t i = 0; i < (turns ? poses_.size() : 1); ++i) {
             for (const float component : poses_[i].rotation) out.f32(component);
         }
+        if (has_scale()) write_vector(out, &BonePose::scale);
     }
 
 private:
-    void write_position(ByteBuilder& out) const {
-        if (!position_moves_) {
-            append(out, poses_.front().position);
+    template <typename T>
+    bool moves(T BonePose::*part) const {
+        return std::ranges::any_of(poses_, [&](const BonePose& pose) { return pose.*part != poses_.front().*part; });
+    }
+    bool has_scale() const { return moves(&BonePose::scale) || poses_.front().scale != BonePose{}.scale; }
+
+    void write_vector(ByteBuilder& out, Point BonePose::*part) const {
+        const Point& first = poses_.front().*part;
+        if (!moves(part)) {
+            append(out, first);
             return;
         }
         write_knots(out);
-        Box box = {poses_.front().position, poses_.front().position};
-        for (const BonePose& pose : poses_) box.include(pose.position);
+        Box box = {first, first};
+        for (const BonePose& pose : poses_) box.include(pose.*part);
         for (std::size_t axis = 0; axis < 3; ++axis) out.f32(box.low[axis]).f32(box.high[axis]);
         for (const BonePose& pose : poses_) {
             for (std::size_t axis = 0; axis < 3; ++axis) {
                 const float room = box.high[axis] - box.low[axis];
-                const float share = room > 0 ? (pose.position[axis] - box.low[axis]) / room : 0;
+                const float share = room > 0 ? ((pose.*part)[axis] - box.low[axis]) / room : 0;
                 out.u16(static_cast<std::uint16_t>(std::lround(share * 65535)));
             }
         }
@@ -63,7 +67,6 @@ private:
     }
 
     const std::vector<BonePose>& poses_;
-    bool position_moves_, rotation_moves_;
 };
 
 HavokObject add_skeleton(Havok& pack, const std::vector<Bone>& bones) {
@@ -72,10 +75,10 @@ HavokObject add_skeleton(Havok& pack, const std::vector<Bone>& bones) {
     for (const Bone& bone : bones) {
         names.push_back(pack.add("hkaBone", {{"name", bone.name}}));
         parents.push_back(bone.parent);
-        const auto& [position, rotation] = bone.poses.front();
+        const auto& [position, rotation, scale] = bone.poses.front();
         poses.insert(poses.end(), {position[0], position[1], position[2], 0});
         poses.insert(poses.end(), rotation.begin(), rotation.end());
-        poses.insert(poses.end(), {1, 1, 1, 0});  // scale
+        poses.insert(poses.end(), {scale[0], scale[1], scale[2], 0});
     }
     return pack.add(
         "hkaSkeleton",

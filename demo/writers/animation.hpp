@@ -14,6 +14,7 @@ namespace demo {
 struct BonePose {
     Point position = {};
     std::array<float, 4> rotation = {0, 0, 0, 1};  // a quaternion: x, y, z, w
+    Point scale = {1, 1, 1};
 
     bool operator==(const BonePose&) const = default;
 };

@@ -160,6 +160,8 @@ const std::vector<SceneMaterial>& powerplay_materials() {
     static const std::vector<SceneMaterial> materials = {
         {"gas_tank"},
         {"falling_gas_tank", Look::moving, shaders::Range::always, "gas_tank"},
+        {"crane"},
+        {"swinging_crane", Look::moving, shaders::Range::always, "crane"},
     };
     return materials;
 }

@@ -2,7 +2,7 @@
 
 #include "make-demo-game/content/content.hpp"
 
-// What flies about: smoke of tyres and sparks of hulls in every level, and what the gas tank's fall raises.
+// What flies about: smoke of tyres and sparks of hulls in every level, and what the power plays raise.
 namespace demo {
 
 namespace {
@@ -134,6 +134,7 @@ Class embers() {
 }  // namespace
 
 void add_particles(Game& game) {
+    const Smoke dust = {"dust", 90, 2.2f, 1.6f, 3.5f, 3, 0.45f, {0.62f, 0.55f, 0.45f}};
     constexpr std::uint32_t for_cars = 2, for_powerplays = 3;
     constexpr std::uint32_t spin = 2, slide = 3;
     const Smoke sliding = {"SMOKE_SLIDE", 70, 1.4f, 0.85f, 3.8f, 0.9f, 0.3f};
@@ -145,7 +146,8 @@ void add_particles(Game& game) {
                          sparks({"CRASH_SPARKS_L", 0.9f, 4, 12, 0.026f, 0.38f})}),
          Packing::lzss});
     game.archives[level_archive(first_level)].push_back(
-        {"particles/powerplays.particles", file(for_powerplays, {fireball(), black_smoke(), embers()}), Packing::lzss});
+        {"particles/powerplays.particles", file(for_powerplays, {fireball(), black_smoke(), embers(), smoke(dust)}),
+         Packing::lzss});
 }
 
 }  // namespace demo

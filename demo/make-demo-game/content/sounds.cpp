@@ -209,10 +209,15 @@ void add_wrecks(Game& game) {
     add_project(game, "genericpowerplays/generic_lfe",
                 {.name = "Generic_LFE", .folders = {{.name = "LFE", .events = {simple("Rumble", 0)}}}, .choices = {}},
                 {rumble});
-    add_project_file(
-        game, "powerplays/powerplays",
-        {.name = "PowerPlays", .folders = {{.name = "Explosions", .events = {simple("GAS_TANK", 0)}}}, .choices = {}},
-        {blast("tank", 2.2f, 74)});
+    const Sound brake = single("brake", 1.6f, 0.5f, [noise = Noise{75}, steel = Filter()](float t) mutable {
+        return steel.band(noise.next(), 2300 - 500 * t, 9) * exp(-1.2f * t);
+    });
+    add_project_file(game, "powerplays/powerplays",
+                     {.name = "PowerPlays",
+                      .folders = {{.name = "Explosions", .events = {simple("GAS_TANK", 0)}},
+                                  {.name = "Crane", .events = {simple("BRAKE", 1), simple("LANDING", 2)}}},
+                      .choices = {}},
+                     {blast("tank", 2.2f, 74), brake, impact("container", 1, 76)});
 }
 
 // What the car drives under sends its own wind back. A slow car makes none, at which the parameter is 0.

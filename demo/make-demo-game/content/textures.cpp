@@ -210,6 +210,14 @@ Shade gas_tank(float x, float y) {
     return mix(sheet, {0.45f, 0.3f, 0.2f}, std::max(0.f, 1.6f * rust - 0.9f)) * (is_seam ? 0.7f : 1);
 }
 
+// A fifth is yellow steel; the rest is the side of a container, of ribbed sheet.
+Shade crane(float x, float y) {
+    const float rust = dirt(x, y, 8, 31);
+    if (x < 0.22f) return mix({0.86f, 0.62f, 0.12f}, {0.5f, 0.32f, 0.14f}, std::max(0.f, 1.4f * rust - 0.8f));
+    const float rib = 0.6f + 0.4f * std::abs(2 * rest(18 * x) - 1);
+    return mix({0.72f, 0.26f, 0.14f}, {0.4f, 0.27f, 0.18f}, std::max(0.f, 1.6f * rust - 0.9f)) * rib;
+}
+
 Shade start_banner(float x, float y) {
     if (x < 0.16f || x > 0.84f)
         return std::fmod(whole(40 * x) + whole(4 * y), 2.f) == 0 ? white : Shade{0.06f, 0.06f, 0.07f};
@@ -327,6 +335,7 @@ void add_textures(Game& game) {
                                  texture("crowd", paint(512, 256, crowd)),
                                  texture("banner", paint(256, 32, start_banner)),
                                  texture("gas_tank", paint(256, 128, gas_tank)),
+                                 texture("crane", paint(256, 128, crane)),
                                  texture("metal", paint(4, 4,
                                                         [](float, float) {
                                                             return Shade{0.42f, 0.44f, 0.46f};

@@ -53,6 +53,15 @@ bool is_on_lot(const Point& place, float margin) {
     return flat_distance(place, middle) < half_length + margin;
 }
 
+// Where the crane's load hangs before it swings, and where it comes down.
+bool is_under_load(const Point& place, float margin) {
+    constexpr float half_load = 4;  // m
+    const Point behind = crane().foot - Crane::reach * ahead_of(crane().heading);
+    const Point across = crane().foot + Crane::reach * right_of(crane().heading);
+    return std::min({flat_distance(place, crane().foot), flat_distance(place, behind), flat_distance(place, across)}) <
+           half_load + margin;
+}
+
 bool is_free(const Building& building, const std::vector<Building>& others) {
     constexpr float verge = 28, yard_margin = 12, gap = 3;  // m
     for (const auto& [x, y, z] : corners_of(building)) {
@@ -82,6 +91,12 @@ const GasTank& gas_tank() {
     constexpr float from_road = 28.5f;  // m
     static const GasTank tank = {beside_road(GasTank::along_lap, from_road), road_at(GasTank::along_lap).heading};
     return tank;
+}
+
+const Crane& crane() {
+    constexpr float from_road = 26;  // m
+    static const Crane crane = {beside_road(Crane::along_lap, from_road), road_at(Crane::along_lap).heading};
+    return crane;
 }
 
 const std::vector<Building>& buildings() {
@@ -122,6 +137,7 @@ const std::vector<Tree>& trees() {
             if (distance_to_yard(foot[0], foot[2]) < from_yard) return;
             const Stand& stand = grandstand();
             if (flat_distance(foot, stand.foot) < stand.half_length + from_houses || is_on_lot(foot, 0)) return;
+            if (is_under_load(foot, 2)) return;
             for (const Building& house : buildings()) {
                 const Point off = foot - house.foot;
                 const Point ahead = ahead_of(house.heading), left = left_of(house.heading);

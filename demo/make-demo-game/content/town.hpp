@@ -60,6 +60,18 @@ struct GasTank {
 };
 const GasTank& gas_tank();
 
+// A crane behind the barrier. Its jib points back along the road, and may swing over it with its load: nothing else
+// stands where that hangs, passes and lands.
+struct Crane {
+    Point foot;
+    float heading;  // of the road
+
+    static constexpr float along_lap = 594;  // m
+    static constexpr float height = 27;      // m, of the jib
+    static constexpr float reach = 47;       // m, from the mast to the load
+};
+const Crane& crane();
+
 // The towers of the gate over the start line stand so far from the middle of the road.
 inline constexpr float start_gate_half_span = 23.5f;  // m
 

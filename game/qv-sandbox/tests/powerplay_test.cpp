@@ -10,7 +10,8 @@
 #include "qv-sandbox/testing/demo_race.hpp"
 #include "writers/powerplay_bodies.hpp"
 
-// The demo game's power play: a gas tank falls over behind the barrier, and its blast sweeps over the road.
+// The demo game's power plays: a gas tank falls over behind the barrier, and its blast sweeps over the road; before
+// that, a crane swings its load across.
 namespace qv_sandbox {
 namespace {
 
@@ -61,8 +62,9 @@ PowerplayLayer load(std::string_view name = "Gas") {
 TEST(PowerplayLayer, FollowsThePowerPlayOfThatName) {
     EXPECT_EQ(load("GAS_t").current(), 0u);
     EXPECT_EQ(load("").current(), 0u);
-    EXPECT_THAT(PowerplayLayer::names(game(), {}).value(), ElementsAre(load().library().definitions[0].name));
-    EXPECT_EQ(PowerplayLayer::load(game(), {}, "Crane").error(), "no powerplay named like \"Crane\" in downtown a");
+    EXPECT_EQ(load("Crane").current(), 1u);
+    EXPECT_THAT(PowerplayLayer::names(game(), {}).value(), ElementsAre("powerplays\\gas_tank", "powerplays\\crane"));
+    EXPECT_EQ(PowerplayLayer::load(game(), {}, "Tower").error(), "no powerplay named like \"Tower\" in downtown a");
 }
 
 TEST(PowerplayLayer, PushesCarsOnTheRoadWhenTheTankBursts) {
@@ -138,29 +140,29 @@ TEST(PowerplayLayer, DriversFillTheirBarsAndPay) {
 TEST(PowerplayLayer, ThePlayerSetsItOffWhereItHitsSomebody) {
     Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});  // he starts last
     PowerplayLayer layer = load();
-    std::vector<std::uint64_t> starts;
+    std::vector<std::size_t> started;
     while (sim.ticks() < 120 * 60) {
         sim.tick({});
         layer.tick(sim);
-        if (!layer.output().started.empty()) starts.push_back(sim.ticks());
+        for (const auto& play : layer.output().started) started.push_back(play.definition);
     }
-    EXPECT_THAT(starts, SizeIs(1));
+    EXPECT_THAT(started, ElementsAre(load("crane").current(), load("tank").current())) << "in the order of the lap";
     EXPECT_EQ(layer.powerplays().decider.owner_of(0), 0u);
 }
 
 TEST(PowerplayLayer, ThePlayerCannotSetOffWhatHasFallen) {
     Sim sim = start({.ai = AiOptions{.count = 7}, .slot = 8, .laps = 2, .race_logic = true});
-    PowerplayLayer layer = load();
+    PowerplayLayer layer = load("crane");
     const auto tick = [&] {
         sim.tick({});
         layer.tick(sim);
     };
     while (layer.output().started.empty() && sim.ticks() < 120 * 60) tick();
-    for (int i = 0; i < 400; ++i) tick();
+    for (int i = 0; i < 600; ++i) tick();
     layer.trigger();
     tick();
     const auto pieces = std::ranges::count_if(layer.output().pieces, &qv_powerplay::Piece::visible);
-    EXPECT_EQ(pieces, 1) << "a second tank falls onto the first";
+    EXPECT_EQ(pieces, 1) << "a second crane stands in the first";
 }
 
 TEST(PowerplayLayer, WhatPlaysAlreadyIsNotSetOffAgain) {
@@ -170,7 +172,7 @@ TEST(PowerplayLayer, WhatPlaysAlreadyIsNotSetOffAgain) {
     while (sim.ticks() < 120 * 60) {
         sim.tick({});
         layer.tick(sim);
-        ASSERT_THAT(layer.output().started, IsEmpty()) << sim.ticks();
+        for (const auto& play : layer.output().started) ASSERT_NE(play.definition, layer.current()) << sim.ticks();
     }
 }
 
@@ -179,13 +181,14 @@ TEST(PpRace, ClearsAwayWhatFallsNow) {
     Sim sim = start({.ai = AiOptions{.count = 7}, .rest = RestFilter{}, .laps = 2, .race_logic = true});
     auto race = PpRace::create(game(), {}, 0, sim);
     ASSERT_TRUE(race) << race.error();
-    ASSERT_EQ(sim.rest->body_count(), 2u);
-    race->powerplays.decider.forced = {race->powerplays.library().definitions[0].id_crc};  // whoever comes by does it
-    while (race->drivers.fired().empty() && sim.ticks() < 180 * 60) {
+    ASSERT_EQ(sim.rest->body_count(), 3u);
+    for (const auto& play : race->powerplays.library().definitions)
+        race->powerplays.decider.forced.insert(play.id_crc);  // whoever comes by does it
+    while (race->drivers.fired().size() < 2 && sim.ticks() < 180 * 60) {
         sim.tick({});
         race->tick(sim);
     }
-    ASSERT_THAT(race->drivers.fired(), SizeIs(1));
+    ASSERT_THAT(race->drivers.fired(), SizeIs(2));
     for (int i = 0; i < 2; ++i) race->tick(sim);
     EXPECT_EQ(sim.rest->body_count(), 0u) << "what falls no longer stands there";
     EXPECT_EQ(PpRace::create(game(), {}, 0, start({})).error(), "the sim has no AI");
@@ -198,15 +201,15 @@ TEST(Rest, TakesThePlaceOfWhatLayThere) {
         const auto ids = std::views::iota(qv_physics::BodyId{0}, static_cast<qv_physics::BodyId>(world.body_count()));
         return std::ranges::count_if(ids, [&](qv_physics::BodyId id) { return world.is_present(id); });
     };
-    const auto with_tank = bodies();
+    const auto with_rest = bodies();
     ASSERT_TRUE(sim.attach_rest(game(), {}, RestFilter{}));
-    EXPECT_EQ(sim.rest->body_count(), 2u);
-    EXPECT_EQ(bodies(), with_tank);
+    EXPECT_EQ(sim.rest->body_count(), 3u);
+    EXPECT_EQ(bodies(), with_rest);
     const GameInMemory other({{"x", demo::to_bytes("y")}});
     EXPECT_FALSE(sim.attach_rest(other.archives, {}, {.frees_racing_line = true}));
-    EXPECT_EQ(bodies(), with_tank);
-    ASSERT_TRUE(sim.attach_rest(game(), {}, RestFilter{"crane"}));
-    EXPECT_EQ(bodies(), with_tank - 2);
+    EXPECT_EQ(bodies(), with_rest);
+    ASSERT_TRUE(sim.attach_rest(game(), {}, RestFilter{"tower"}));
+    EXPECT_EQ(bodies(), with_rest - 3);
 }
 
 TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
@@ -215,10 +218,10 @@ TEST(Rest, StandsInTheWorldWhereItIsAskedFor) {
         return sim.rest ? sim.rest->body_count() : 99;
     };
     EXPECT_EQ(bodies(std::nullopt), 99u);
-    EXPECT_EQ(bodies(RestFilter{}), 2u);
+    EXPECT_EQ(bodies(RestFilter{}), 3u);
     EXPECT_EQ(bodies(RestFilter{"TANK"}), 2u);
-    EXPECT_EQ(bodies(RestFilter{"crane"}), 0u);
-    EXPECT_EQ(bodies(RestFilter{.frees_racing_line = true}), 2u);  // the racing line has no gaps
+    EXPECT_EQ(bodies(RestFilter{"tower"}), 0u);
+    EXPECT_EQ(bodies(RestFilter{.frees_racing_line = true}), 3u);  // the racing line has no gaps
 }
 
 // A tank that stands on the road, in a world without any ground: the racing line leads over nothing everywhere.

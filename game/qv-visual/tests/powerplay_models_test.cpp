@@ -105,7 +105,7 @@ TEST_F(DrawnPowerPlay, HasTheModelsOfAllOthersToo) {
     constexpr auto put_another_first = [](demo::Game& made) {
         for (demo::ArchiveEntry& entry : made.archives[demo::powerplay_archive]) {
             if (!entry.path.ends_with(".powerplays")) continue;
-            entry.contents = demo::powerplay::definitions({{.id = "crane", .timelines = {"powerplays/crane"}},
+            entry.contents = demo::powerplay::definitions({{.id = "tower", .timelines = {"powerplays/tower"}},
                                                            {.id = "gas_tank", .timelines = {"powerplays/gas_tank"}}});
         }
     };
