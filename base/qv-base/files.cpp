@@ -136,10 +136,31 @@ std::error_code write_directly(const fs::path& path, std::span<const std::uint8_
     return file ? std::error_code() : last_error();
 }
 
+// Until all is written, files are called "career.ini.0123abcd.part".
+constexpr std::string_view unfinished = ".part";
+constexpr std::size_t number_digits = 8;
+
+// Programs that were killed while they wrote this file have left theirs behind. A young one may still be written.
+void remove_abandoned(const fs::path& path) {
+    constexpr auto longest_write = std::chrono::hours(1);
+    const std::string start = utf8_from_path(path.filename()) + '.';
+    const fs::path folder = path.has_parent_path() ? path.parent_path() : ".";
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const std::string name = utf8_from_path(entry->path().filename());
+        const bool has_its_length = name.size() == start.size() + number_digits + unfinished.size();
+        if (!has_its_length || !name.starts_with(start) || !name.ends_with(unfinished)) continue;
+        std::error_code failure;
+        const auto begun = entry->last_write_time(failure);
+        if (!failure && fs::file_time_type::clock::now() - begun > longest_write) fs::remove(entry->path(), failure);
+    }
+}
+
 std::error_code replace_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
+    remove_abandoned(path);
     // A name of its own for each write: another program may store the same file at this moment.
     fs::path written = path;
-    written += fmt::format(".{:08x}.new", std::random_device()());
+    written += fmt::format(".{:0{}x}{}", std::random_device()(), number_digits, unfinished);
 
     std::error_code error = write_directly(written, bytes);
     // First, else a power cut could leave the name without the content.

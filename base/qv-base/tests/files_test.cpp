@@ -59,6 +59,18 @@ TEST_F(Files, AFailedWriteLeavesEverythingAsItWas) {
     EXPECT_EQ(entry_count(), 1);
 }
 
+TEST_F(Files, WhatKilledProgramsLeftBehindGoesAway) {
+    const std::string others[] = {"career.0000abcd.part", "career.ini.0000abcd.part", "career.txt"};
+    for (const std::string& name : others) {
+        make_file(name);
+        fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(2));
+    }
+    make_file("career.12345678.part");  // another program's, at this moment
+    ASSERT_TRUE(write_file(folder / "career", bytes_of("new")));
+    EXPECT_FALSE(fs::exists(folder / others[0]));
+    EXPECT_EQ(entry_count(), 4);
+}
+
 TEST_F(Files, WhoeverReadsWhileTwoWriteFindsOneWholeFile) {
     const fs::path path = folder / "career";
     const std::string texts[] = {std::string(100, 'a'), std::string(100'000, 'b')};
