@@ -53,7 +53,7 @@ void Elimination::update_racer(Racer& racer, float dt, float clock, std::int32_t
 
     racer.prev_left = racer.left;
     if (interval != 0) {
-        racer.left = std::max(0.0f, interval_start + interval - clock);
+        racer.left = std::max(0.0f, interval - (clock - interval_start));  // never more than the interval
         racer.threshold = static_cast<std::int32_t>(racers.size() - intervals_started);
     }
     if (eliminate_now && position >= racer.threshold) {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "qv-modes/session.hpp"
@@ -68,6 +69,17 @@ TEST(Elimination, TakesTheLastRacerOutAfterEachInterval) {
     EXPECT_NEAR(outcome.time, 211.21, 0.01);
     EXPECT_EQ(outcome.score, -1);
     EXPECT_TRUE(outcome.scores.empty());
+}
+
+// Displays round up: the least more than 30 s would show as 31.
+TEST(Elimination, AnIntervalNeverHasMoreLeftThanItsTime) {
+    Race race(std::string(elimination_mode) + both_ends, 50);
+    float most = 0;
+    for (int update = 1; update < 12000; ++update) {
+        race.run_to(update);
+        most = std::max(most, race.session.time_left(0));
+    }
+    EXPECT_EQ(most, 30);
 }
 
 TEST(Elimination, WarnsThePlayerWhoIsLast) {
