@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -96,8 +95,9 @@ Value parse_value(std::string_view text) {
         return list;
     }
     if (const auto whole = qv_base::parse_i64(text)) return *whole;
-    const auto number = qv_base::parse_f64(text);
-    if (number && std::abs(*number) <= std::numeric_limits<float>::max()) return *number;  // "nan" is a text
+    // "3.40282347e+38", the largest float, is a number: rounding has only put it a little too high. "nan" is a text.
+    if (const auto number = qv_base::parse_f32(text); number && std::isfinite(*number))
+        return *qv_base::parse_f64(text);
     return std::string(without_quotes(text));
 }
 

@@ -46,6 +46,7 @@ TEST(CameraText, TypesItsValues) {
         {"'Count' = 7; ", "Count = Str \"7;\""},
         {"'Count' = -;", "Count = Str \"-\""},
         {"'Count' = 12345678901234567890;", "Count = Float 1.2345678901234567e19"},
+        {"'Range' = 3.40282347e+38;", "Range = Float 3.40282347e38"},
         {"'Points' = [1 2.5 x 4];", "Points = List[1.0, 2.5, 4.0]"},
         {"'Points' = [1, 2];", "Points = List[2.0]"},
         {"'Points' = [;", "Points = Str \"[\""},
