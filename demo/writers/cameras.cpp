@@ -197,13 +197,6 @@ Bytes bumper(const std::string& name, const Values& values) {
     return write("BumperCameras", name, values);
 }
 
-// Readers tell these files by their first element, so there is no XML declaration.
-static Bytes without_declaration(const XmlElement& root) {
-    Bytes bytes = xml::write(root);
-    bytes.erase(bytes.begin(), std::ranges::find(bytes, '\n') + 1);
-    return bytes;
-}
-
 Bytes cinematics(const std::vector<Cinematic>& cameras) {
     XmlElement root("Root");
     for (const auto& [kind, data, name, behaviors] : cameras) {
@@ -212,33 +205,10 @@ Bytes cinematics(const std::vector<Cinematic>& cameras) {
             camera.children.push_back(XmlElement("Behavior", {{"Type", behavior}, {"Data", settings}}));
         root.children.push_back(std::move(camera));
     }
-    return without_declaration(root);
-}
-
-static XmlElement row(int number, const Point& point) {
-    return XmlElement("Row" + std::to_string(number),
-                      {{"X", xml::number(point[0])}, {"Y", xml::number(point[1])}, {"Z", xml::number(point[2])}});
-}
-
-static std::vector<XmlElement> placed_at(const Point& point) {
-    return {row(0, {1, 0, 0}), row(1, {0, 1, 0}), row(2, {0, 0, 1}), row(3, point)};
-}
-
-Bytes splines(const std::vector<Path>& paths) {
-    XmlElement root("Splines");
-    for (const auto& [id, points] : paths) {
-        float length = 0;
-        std::vector<XmlElement> children = placed_at({0, 0, 0});
-        for (std::size_t i = 0; i < points.size(); ++i) {
-            const Point &from = points[i], &to = points[std::min(i + 1, points.size() - 1)];
-            const float segment = demo::length(to - from);
-            children.push_back(XmlElement("Control_Point", {{"SegmentLength", xml::number(segment)}}, placed_at(from)));
-            length += segment;
-        }
-        root.children.push_back(
-            XmlElement("Spline", {{"ID", std::to_string(id)}, {"Length", xml::number(length)}}, std::move(children)));
-    }
-    return without_declaration(root);
+    // Readers tell this file by its first element, so there is no XML declaration.
+    Bytes bytes = xml::write(root);
+    bytes.erase(bytes.begin(), std::ranges::find(bytes, '\n') + 1);
+    return bytes;
 }
 
 }  // namespace demo::cameras

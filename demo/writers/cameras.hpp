@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "writers/params.hpp"
-#include "writers/point.hpp"
 
 // What the game's texts say of cameras: of those in and behind a car, and of those that film a scene.
 namespace demo::cameras {
@@ -32,13 +31,6 @@ struct Cinematic {
     std::vector<std::pair<std::string, std::string>> behaviors =
         {};  // kinds and their data, in the order of their work
 };
-Bytes cinematics(const std::vector<Cinematic>& cameras);
-
-// A path for a camera through these points, which look along z.
-struct Path {
-    int id;
-    std::vector<Point> points;
-};
-Bytes splines(const std::vector<Path>& paths);
+Bytes cinematics(const std::vector<Cinematic>& cameras);  // their paths: camera_splines, in scenery.hpp
 
 }  // namespace demo::cameras

@@ -4,6 +4,7 @@
 
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/track.hpp"
+#include "writers/scenery.hpp"
 
 // How the cars are filmed: from behind, from the bonnet and the bumper, and on the start grid before a race.
 namespace demo {
@@ -246,7 +247,7 @@ Bytes crane_path() {
     const auto above = [](float ahead, float to_the_right, float height) {
         return near_start(-ahead, to_the_right) + Point{0, height, 0};
     };
-    return cameras::splines({{1, {above(32, 13, 13), above(18, 12, 9), above(4, 10, 6), above(-10, 9, 3.5f)}}});
+    return camera_splines({{1, {above(32, 13, 13), above(18, 12, 9), above(4, 10, 6), above(-10, 9, 3.5f)}}});
 }
 
 }  // namespace
@@ -261,7 +262,7 @@ void add_cameras(Game& game) {
     }
     auto& level = game.archives[level_archive(first_level)];
     level.push_back({"cameras/startline.xml", intro_cameras()});
-    level.push_back({"cameras/startline_splines.xml", crane_path()});
+    level.push_back({"cameras/camerasplines.xml", crane_path()});
     level.push_back({"cameras/startline.params", intro_data()});
 }
 

@@ -10,17 +10,6 @@ namespace demo {
 
 namespace {
 
-// Over the start grid and down to the line.
-CameraPath opening_flight() {
-    CameraPath flight = {.id = 1, .points = {}};
-    for (const auto& [behind, height] : {std::pair{90.f, 25.f}, {50.f, 12.f}, {10.f, 3.f}}) {
-        Point point = near_start(behind, 0);
-        point[1] += height;
-        flight.points.push_back(point);
-    }
-    return flight;
-}
-
 // A board that turns on the inner side of the start line, far enough from the road.
 constexpr const char* sign_folder = "props/";
 constexpr const char* sign = "start_sign";
@@ -36,7 +25,6 @@ std::vector<ModelPart> sign_model() {
 void add_scenery(Game& game) {
     const std::string level = first_level;
     auto& archive = game.archives[level_archive(level)];
-    archive.push_back({"cameras/camerasplines.xml", camera_splines({opening_flight()})});
     archive.push_back({"subtracks/a/tl.xml", instances({{"ramp", ramp.corner}, {"wall", wall.center}})});
     archive.push_back(
         {"moving_assets.xml", moving_assets({{sign_folder, sign, near_start(15, road_width / 2 + 16), 0.5f}})});

@@ -15,7 +15,8 @@ using testing::SizeIs;
 
 TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     Game game;
-    for (const auto add : {add_level, add_powerplays, add_collision, add_textures, add_scenery, add_lighting})
+    for (const auto add :
+         {add_cameras, add_level, add_powerplays, add_collision, add_textures, add_scenery, add_lighting})
         add(game);
     std::map<std::string, Bytes> files;
     std::map<std::string, MemArk> archives;
@@ -45,7 +46,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     EXPECT_THAT(level.highlight_tags, SizeIs(1));
     EXPECT_THAT(level.collision_timelines, SizeIs(1));
     ASSERT_THAT(level.camera_splines, SizeIs(1));
-    EXPECT_THAT(level.camera_splines[0].points, SizeIs(3));
+    EXPECT_THAT(level.camera_splines[0].points, SizeIs(4));
 
     ASSERT_THAT(level.subtracks, SizeIs(1));
     const auto& subtrack = level.subtracks[0];

@@ -5,6 +5,7 @@
 #include "qv-camera/rig.hpp"
 #include "qv-camera/seq.hpp"
 #include "writers/cameras.hpp"
+#include "writers/scenery.hpp"
 
 namespace {
 
@@ -29,7 +30,7 @@ Subjects one_car() {
 
 TEST(CameraSplines, AreTravelledAtAnEvenSpeed) {
     const auto splines =
-        spline::parse(qv_base::text_of(demo::cameras::splines({{7, {{0, 0, 0}, {10, 0, 0}, {40, 0, 0}}}})));
+        spline::parse(qv_base::text_of(demo::camera_splines({{7, {{0, 0, 0}, {10, 0, 0}, {40, 0, 0}}}})));
     ASSERT_EQ(splines.size(), 1u);
     const Spline& path = splines[0];
     EXPECT_EQ(path.id, 7);
@@ -316,7 +317,7 @@ TEST(CinematicLibrary, SurvivesDamage) {
     qv_base::expect_survives_damage(
         demo::cameras::cinematics({{"FixedToWorldCamera", "A", "Near", {{"RollBehavior", "B"}}}}),
         add(&Library::add_cameras_xml));
-    qv_base::expect_survives_damage(demo::cameras::splines({{7, {{0, 0, 0}, {10, 0, 0}}}}), add(&Library::add_splines));
+    qv_base::expect_survives_damage(demo::camera_splines({{7, {{0, 0, 0}, {10, 0, 0}}}}), add(&Library::add_splines));
 }
 
 }  // namespace
