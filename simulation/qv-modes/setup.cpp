@@ -42,17 +42,38 @@ std::string setup::file_of(std::string_view season_mode) {
 }
 
 // "/RaceSetup/Logic/Laps:" opens the section "Logic/Laps".
-static std::string section_of(std::string_view group) {
+static std::string_view section_of(std::string_view line) {
     constexpr std::string_view root = "RaceSetup/";
-    return std::string(group.starts_with(root) ? group.substr(root.size()) : group);
+    line = qv_base::trim_end(line.substr(1));
+    while (line.ends_with(':')) line.remove_suffix(1);
+    return line.starts_with(root) ? line.substr(root.size()) : line;
 }
 
+// What stands behind the " = ": a text in quotes, or all up to a remark such as "(0, 10)".
+static std::string_view value_of(std::string_view text) {
+    text = qv_base::trim(text);
+    while (text.ends_with(';')) text.remove_suffix(1);
+    text = qv_base::trim_end(text);
+    if (text.starts_with('\'')) return text.substr(1, text.find('\'', 1) - 1);
+    text = text.substr(0, text.find(';'));  // behind it stands a comment
+    return qv_base::trim_end(text.substr(0, text.find(" (")));
+}
+
+// Goes by lines, so that an odd one costs no other, and texts need no quotes: "Type = Time Trial;".
 setup::Setup setup::Setup::parse(std::string_view text) {
-    params::Params values = params::parse(text, params::Lists::Decimal);
-    qv_base::SharedText group, section;  // those of the entry before; all entries of a group share one text
-    for (params::Entry& entry : values.entries) {
-        if (entry.dir != group) section = section_of(entry.dir);
-        group = std::exchange(entry.dir, section);
+    params::Params values;
+    qv_base::SharedText section;  // all entries of a section share one text
+    for (std::string_view line : qv_base::lines(text)) {
+        if (line.starts_with('/')) section = std::string(section_of(line));
+        if (!line.starts_with('\t')) continue;
+        line.remove_prefix(1);
+        const std::string_view equals = line.starts_with('\'') ? "' = " : " = ";
+        const std::size_t end = line.find(equals, 1);
+        if (end == line.npos) continue;
+        std::string_view key = qv_base::trim(line.substr(0, end));
+        while (key.starts_with('\'')) key.remove_prefix(1);
+        values.entries.push_back(
+            {{}, section, std::string(key), std::string(value_of(line.substr(end + equals.size())))});
     }
     Setup setup;
     setup.values_ = params::Table(std::move(values), {}, params::Keys::LastAsWritten);
@@ -60,8 +81,7 @@ setup::Setup setup::Setup::parse(std::string_view text) {
 }
 
 std::optional<float> setup::Setup::num(std::string_view section, std::string_view key) const {
-    const auto text = get(section, key);
-    return text ? qv_base::parse_f32(*text) : values_.number(section, key);
+    return get(section, key).and_then(qv_base::parse_f32);
 }
 
 float setup::Setup::num(std::string_view section, std::string_view key, float fallback) const {
@@ -69,10 +89,11 @@ float setup::Setup::num(std::string_view section, std::string_view key, float fa
 }
 
 std::vector<float> setup::Setup::list(std::string_view section, std::string_view key) const {
-    const auto text = get(section, key);
-    if (!text) return values_.numbers(section, key).value_or(std::vector<float>());
+    std::string_view text = get(section, key).value_or("");
+    if (text.starts_with('[')) text.remove_prefix(1);
+    if (text.ends_with(']')) text.remove_suffix(1);
     std::vector<float> numbers;
-    for (const std::string_view word : qv_base::words(*text))
+    for (const std::string_view word : qv_base::words(text))
         if (const auto number = qv_base::parse_f32(word)) numbers.push_back(*number);
     return numbers;
 }

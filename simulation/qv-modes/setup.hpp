@@ -47,7 +47,6 @@ public:
         return values_.text(section, key);
     }
 
-    // Numbers may stand in quotes.
     std::optional<float> num(std::string_view section, std::string_view key) const;
     float num(std::string_view section, std::string_view key, float fallback) const;
 
@@ -57,7 +56,7 @@ public:
         return value ? qv_base::to_int<T>(*value) : fallback;
     }
 
-    bool flag(std::string_view section, std::string_view key) const { return values_.boolean(section, key) == true; }
+    bool flag(std::string_view section, std::string_view key) const { return get(section, key) == "true"; }
     std::vector<float> list(std::string_view section, std::string_view key) const;
 
     // A list of at least two samples. The keys beside it, with "_AbscissaMax" (or another word) and "_OrdinateScale"

@@ -23,10 +23,22 @@ TEST(Setup, KeepsTheValuesOfItsSections) {
         "/Logic/Laps:\n"
         "\t'a = b' = 'kept (so)' ;\n"
         "\tTwice = 'first';\n"
-        "\tTwice = 'last';\n");
+        "\tTwice = 'last';\n"
+        "\tPlain = Time Trial (Race, Time Trial);\n"
+        "\tFile = air-strike/Helicopter.params;\t# a comment\n"
+        "\tOpen = 'the player's;\n"
+        "/Logic/Laps (old)\n"
+        "\tTwice = never (;\n"
+        " Twice = blank;\n"
+        "/Last::\n"
+        "\tOpen = 'to the end ;\n");
     const std::tuple<const char*, const char*, std::optional<std::string_view>> values[] = {
-        {"Players", "Max players", "many"},   {"Players", "001;Skill", "some"}, {"Players", "Skill", std::nullopt},
-        {"Logic/Laps", "a = b", "kept (so)"}, {"Logic/Laps", "Twice", "last"},  {"logic/laps", "Twice", std::nullopt},
+        {"Players", "Max players", "many"},    {"Players", "001;Skill", "some"},
+        {"Players", "Skill", std::nullopt},    {"Logic/Laps", "a = b", "kept (so)"},
+        {"Logic/Laps", "Twice", "last"},       {"logic/laps", "Twice", std::nullopt},
+        {"Logic/Laps", "Plain", "Time Trial"}, {"Logic/Laps", "File", "air-strike/Helicopter.params"},
+        {"Logic/Laps", "Open", "the player"},  {"Logic/Laps (old)", "Twice", "never"},
+        {"Last", "Open", "to the end"},
     };
     for (const auto& [section, key, value] : values) EXPECT_EQ(setup.get(section, key), value) << key;
 }
@@ -49,7 +61,7 @@ TEST(Setup, ReadsValuesAsNumbersFlagsListsAndCurves) {
     EXPECT_EQ(setup.whole("A", "Word", 7u), 7u);
     EXPECT_TRUE(setup.flag("A", "On"));
     EXPECT_FALSE(setup.flag("A", "Word"));
-    EXPECT_THAT(setup.list("A", "Number"), IsEmpty());
+    EXPECT_THAT(setup.list("A", "Number"), ElementsAre(2.9f));
     EXPECT_THAT(setup.list("A", "Brackets"), ElementsAre(0, 10, 20));
     EXPECT_THAT(setup.list("A", "Missing"), IsEmpty());
     EXPECT_EQ(setup.num("A", "Quoted"), 2.5f);
