@@ -102,9 +102,9 @@ TEST(Catalog, ListsModesAndTheirTracks) {
 TEST(Difficulty, TakesValuesWithAndWithoutARange) {
     const auto info = data::DcbInfo::parse(
         "/Season/DCB Values per Episode:\r\n\t'Enabled' = true;\r\n\t'000;Episode 1' = 0.1;\r\n"
-        "\t'001;Episode 2' = 0.2 (0.0, 1.0);\n\t'x' = easy;\n"
+        "\t'001;Episode 2' = 0.2 (0.0, 1.0);\n\t'x' = easy;\n\t'002;Episode 3' = 1e-05 (float);\n"
         "/Season/Min Vehicle Skill:\n\t'000;Episode 1' = 3;\n/Season/Other:\n\t'000;Episode 1' = 7;\n");
-    EXPECT_THAT(info.per_episode, ElementsAre(0.1f, 0.2f));
+    EXPECT_THAT(info.per_episode, ElementsAre(0.1f, 0.2f, 1e-05f));
     EXPECT_THAT(info.min_skill, ElementsAre(3));
 }
 
