@@ -245,11 +245,13 @@ auto* element(std::string_view number, Range& range) {
 class Reader {
 public:
     Profile::Parsed take(std::string_view text) {
+        constexpr std::string_view byte_order_mark = "\xEF\xBB\xBF";  // some editors put it in front
+        if (text.starts_with(byte_order_mark)) text.remove_prefix(byte_order_mark.size());
         std::size_t number = 0;
         for (const std::string_view line : qv_base::lines(text)) read_line(++number, qv_base::trim(line));
-        // A profile is written from the section "profile" to the section "records", and ends its last line. After a
-        // power cut, some disks leave nothing at all.
-        if ((has_begun_ || text.empty()) && !(section_ == "records" && text.ends_with('\n')))
+        // A profile is written from the section "profile" to the section "records" (newer programs may write more), and
+        // ends its last line. After a power cut, some disks leave nothing at all.
+        if ((has_begun_ || text.empty()) && !(has_records_ && text.ends_with('\n')))
             warn(fmt::format("line {}: the text ends too early, results may be lost", number));
         return std::move(parsed_);
     }
@@ -257,7 +259,8 @@ public:
 private:
     Profile::Parsed parsed_;
     Profile& profile_ = parsed_.profile;
-    bool has_begun_ = false;  // with the section that a whole profile begins with
+    bool has_begun_ = false;    // with the section that a whole profile begins with
+    bool has_records_ = false;  // the last section that we write
     std::string section_;
     std::optional<std::uint32_t> episode_;  // when the section is one
     std::size_t next_event_ = 0;            // of the episode
@@ -281,6 +284,7 @@ private:
         constexpr std::string_view episode = "episode ";
         section_ = name;
         has_begun_ |= name == "profile";
+        has_records_ |= name == "records";
         episode_ = name.starts_with(episode) ? qv_base::parse_u32(name.substr(episode.size())) : std::nullopt;
         next_event_ = 0;
     }

@@ -123,6 +123,13 @@ TEST(Profile, TellsWhenItIsCutOff) {
     }
 }
 
+TEST(Profile, IsReadAfterEditorsAndNewerPrograms) {
+    const auto [profile, warnings] =
+        Profile::parse("\xEF\xBB\xBF" + played_profile().to_text() + "[friends]\nfriend = Ann\n");
+    EXPECT_EQ(profile, played_profile());
+    EXPECT_THAT(warnings, ElementsAre(testing::HasSubstr("ignored `friend = Ann`")));
+}
+
 TEST(Profile, SurvivesDamageWithoutLosingTheRest) {
     const std::string text = played_profile().to_text();
     for (std::size_t i = 0; i < text.size(); i += 7) {
