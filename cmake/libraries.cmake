@@ -24,6 +24,9 @@ add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized> $<$<CONFIG:Rel
 # A warning stops the build only where all of the compiler's are known: a newer one must not keep anybody from playing.
 if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
   add_compile_options(-Werror)
+else()
+  # (Beside the address checks, g++ 14 sees both of these faults in the standard library's own types.)
+  add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds)
 endif()
 if(QV_CHECKED)
   # Left out are the checks whose faults the address checks find as well, at the access; they double the build's time.

@@ -105,7 +105,7 @@ void hud_frame(benchmark::State& state) {
         canvas.clear();
         draw_shapes(canvas);
         draw_texts(canvas);
-        benchmark::DoNotOptimize(canvas.to_overlay());
+        benchmark::DoNotOptimize(&canvas.to_overlay());
     }
 }
 
