@@ -171,7 +171,7 @@ Done Photographer::show_results(const std::string& made_up) {
     race.event = result->event;
     const auto summary = layer_.finish_race(race, outcome(result->place, result->time));
     const qv_frontend::Results* results = layer_.menu.results();
-    if (!summary || !results) return Failure("the results screen did not open");
+    if (!summary || !results) return Failure("the results screen did not open: " + layer_.menu.results_fault());
     fmt::print("{}\n", debug(*summary));
     for (const std::string& call : results->failures()) fmt::print("results movie refused: {}\n", call);
 

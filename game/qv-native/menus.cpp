@@ -145,7 +145,8 @@ void Menus::update(std::uint32_t ticks) {
     }
     for (const std::string& diag : menu().new_diags()) telemetry::line("menus: " + diag);
     for (const std::string& notice : menu().take_notices()) tell(notice);
-    if (!news_.empty() && menu().flow().stage() == Stage::MainMenu) menu().say(std::exchange(news_, {}));
+    const bool has_prompt_bar = menu().flow().stage() != Stage::Title && !menu().results();
+    if (!news_.empty() && has_prompt_bar) menu().say(std::exchange(news_, {}));
 }
 
 void Menus::press_scripted_key(std::uint32_t ticks) {
@@ -181,6 +182,8 @@ void Menus::finish_race(const qv_career::finish::Race& race, const qv_career::ca
     telemetry::print_error(fmt::format("career: race {} finished {}, summary {}", name(race.event),
                                        qv_base::debug(outcome.order), name(summary ? summary->event : std::nullopt)));
     telemetry::line("career: " + qv_base::debug(summary));
+    if (const std::string& fault = menu().results_fault(); !fault.empty())
+        tell(fault, "the results screen did not open: ");
     for (const std::string& notice : menu().take_notices()) tell(notice, "profile: ");
 }
 

@@ -33,23 +33,6 @@ bool has_score(Kind kind) {
     return kind == Kind::Survival || kind == Kind::AirStrike;
 }
 
-std::expected<GfxFile, std::string> read_movie(const qv_frontend::Source& source, std::string_view name) {
-    const auto bytes = source.read(name);
-    if (!bytes) return std::unexpected(fmt::format("{}: not in the archive", name));
-    auto file = GfxFile::parse(*bytes);
-    if (!file) return std::unexpected(fmt::format("{}: {}", name, file.error().message));
-    return *std::move(file);
-}
-
-std::expected<std::shared_ptr<const Dict>, std::string> read_texts(const qv_frontend::Source& source,
-                                                                   std::size_t language) {
-    auto file = source.read(qv_frontend::dict::file_of(language));
-    if (!file) return std::unexpected("no string table");
-    auto dict = Dict::parse(*std::move(file));
-    if (!dict) return std::unexpected("string table");
-    return std::make_shared<const Dict>(*std::move(dict));
-}
-
 // The game's own words, where it has them: an identifier in place of one would run over the figures.
 qv_hud::Labels labels(const Dict* texts, std::size_t language) {
     constexpr std::size_t french = 1;
@@ -114,7 +97,7 @@ std::expected<HudLayer, std::string> HudLayer::headless(const qv_sandbox::ArkSou
     const qv_frontend::ResidentSource source(resident);
     std::string missing;  // the first movie that is, and why
     const auto movie = [&](std::string_view name) {
-        auto file = read_movie(source, name);
+        auto file = qv_frontend::read_movie(source, name);
         if (!file && missing.empty()) missing = file.error();
         return std::move(file).value_or(GfxFile());
     };
@@ -123,11 +106,11 @@ std::expected<HudLayer, std::string> HudLayer::headless(const qv_sandbox::ArkSou
                   timer = counts_down(kind) ? movie("ui/hud/timeroverlay.gfx") : GfxFile();
     if (!missing.empty()) return std::unexpected(missing);
     const auto pictures = load_bank(source, {"_unnamed/0fd414f3.sxet", "_unnamed/1481c1cc.bin"});
-    if (!pictures) return std::unexpected("ui/hud/textures/hud.textures: unreadable");
-    const auto texts = read_texts(source, request.language);
+    if (!pictures) return std::unexpected(qv_frontend::fault_of("ui/hud/textures/hud.textures", "unreadable"));
+    auto texts = qv_frontend::read_texts(source, request.language);
     if (!texts && needs_texts(kind)) return std::unexpected(texts.error());
     if (!texts) progress::say("HUD: " + texts.error());
-    const std::shared_ptr<const Dict> dict = texts.value_or(nullptr);
+    const auto dict = texts ? std::make_shared<const Dict>(*std::move(texts)) : nullptr;
 
     const qv_hud::FontLib fonts(font_file);
     auto movies =

@@ -307,7 +307,9 @@ std::optional<Summary> Menu::finish_race(const Source& source, const qv_career::
     Summary summary = qv_career::finish::finish_race(career_->career, race, outcome);
     save_profile();
     refresh_season();
-    results_ = Results::create(assets_, source, summary, results_context(race));
+    auto results = Results::create(assets_, source, summary, results_context(race));
+    results_ = results ? std::optional(*std::move(results)) : std::nullopt;
+    results_fault_ = results ? "" : results.error();
     return summary;
 }
 

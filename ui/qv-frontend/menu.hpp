@@ -87,6 +87,7 @@ public:
     const qv_settings::Settings& settings() const { return settings_; }
     const qv_career::career::Career* career() const { return career_ ? &career_->career : nullptr; }
     const Results* results() const { return results_ ? &*results_ : nullptr; }  // null unless they are shown
+    const std::string& results_fault() const { return results_fault_; }  // why those of the last race are not, or empty
     MainMenu& main_menu() { return main_menu_; }
     const std::string* highlighted_vehicle() const;  // null when there is none
 
@@ -136,6 +137,7 @@ private:
     MainMenu main_menu_;
     PromptBar bar_;  // of all screens but the main menu
     std::optional<Results> results_;
+    std::string results_fault_;
     std::optional<Prompt> prompt_;  // the last one
     std::string help_;              // for the next
 

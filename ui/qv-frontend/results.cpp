@@ -98,11 +98,12 @@ std::vector<Call> calls(const Summary& summary, const Context& context, std::siz
 
 }  // namespace results
 
-std::optional<Results> Results::create(const Assets& assets, const Source& source, const Summary& summary,
-                                       const results::Context& context) {
+std::expected<Results, std::string> Results::create(const Assets& assets, const Source& source, const Summary& summary,
+                                                    const results::Context& context) {
+    auto movie = assets.movie(source, "ui/ingame/raceresults.gfx");
+    if (!movie) return std::unexpected(movie.error());
     Results results;
-    results.movie = assets.movie(source, "ui/ingame/raceresults.gfx");
-    if (!results.movie) return std::nullopt;
+    results.movie = *std::move(movie);
     const std::size_t page_count = summary.standings.empty() ? 1 : 2;
     for (std::size_t page = 0; page < page_count; ++page)
         results.pages_.push_back(results::calls(summary, context, page));

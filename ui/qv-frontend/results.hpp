@@ -3,6 +3,7 @@
 #include <array>
 #include <cstddef>
 #include <cstdint>
+#include <expected>
 #include <memory>
 #include <optional>
 #include <string>
@@ -48,9 +49,10 @@ std::string race_time(std::uint32_t hundredths);                        // "01:2
 // What a finished race brought, in one or two pages, and what to do next.
 class Results {
 public:
-    // Shows the first page. Nothing when the movie is missing.
-    static std::optional<Results> create(const Assets& assets, const Source& source,
-                                         const qv_career::finish::Summary& summary, const results::Context& context);
+    // Shows the first page. The error says what is wrong with the movie's file.
+    static std::expected<Results, std::string> create(const Assets& assets, const Source& source,
+                                                      const qv_career::finish::Summary& summary,
+                                                      const results::Context& context);
 
     bool next_page();  // false when there is none
     std::size_t page_count() const { return pages_.size(); }

@@ -10,6 +10,10 @@
 
 namespace qv_frontend {
 
+using qv_gfx_formats::GfxFile;
+
+static constexpr std::string_view missing = "not in the archive";
+
 // What the menus cannot do without, beside the texts.
 static constexpr const char *font_movie = "_unnamed/48533c4e.gfx",
                             *title_movie = "ui/frontend/flash/fe_pressstart_overlay.gfx",
@@ -27,37 +31,50 @@ static constexpr ContainerPair pictures[] = {
     {"_unnamed/773cf831.sxet", "_unnamed/9a35464e.bin"},
 };
 
+std::expected<GfxFile, std::string> read_movie(const Source& source, std::string_view path) {
+    const auto bytes = source.read(path);
+    if (!bytes) return std::unexpected(fault_of(path, missing));
+    auto file = GfxFile::parse(*bytes);
+    if (!file) return std::unexpected(fault_of(path, file.error().message));
+    return *std::move(file);
+}
+
+// One that can be fitted to the screen.
+static std::expected<GfxFile, std::string> read_screen(const Source& source, std::string_view path) {
+    auto file = read_movie(source, path);
+    if (!file) return file;
+    const auto& stage = file->frame_size;
+    if (stage.x_max <= stage.x_min || stage.y_max <= stage.y_min)
+        return std::unexpected(fault_of(path, "its stage has no size"));
+    return file;
+}
+
+std::expected<Dict, std::string> read_texts(const Source& source, std::size_t language) {
+    const std::string_view path = dict::file_of(language);
+    auto file = source.read(path);
+    if (!file) return std::unexpected(fault_of(path, missing));
+    auto dict = Dict::parse(*std::move(file));
+    if (!dict) return std::unexpected(fault_of(path, "no dictionary"));
+    return *std::move(dict);
+}
+
 std::vector<std::string> faults(const Source& source, std::size_t language) {
     std::vector<std::string> faults;
-    const auto tell = [&](std::string_view path, std::string_view fault) {
-        faults.push_back(fmt::format("{}: {}", path, fault));
+    const auto check = [&](const auto& read) {
+        if (!read) faults.push_back(read.error());
     };
-    for (const char* path : {font_movie, title_movie, entry_movie, bar_movie}) {
-        const auto file = source.read(path);
-        const auto movie = file ? qv_gfx_formats::GfxFile::parse(*file)
-                                : std::unexpected(qv_gfx_formats::FormatError{"not in the archive"});
-        if (!movie) tell(path, movie.error().message);
-    }
-    auto texts = source.read(dict::file_of(language));
-    if (!texts) {
-        tell(dict::file_of(language), "not in the archive");
-    } else if (!Dict::parse(*std::move(texts))) {
-        tell(dict::file_of(language), "no dictionary");
-    }
+    check(read_movie(source, font_movie));
+    for (const char* path : {title_movie, entry_movie, bar_movie}) check(read_screen(source, path));
+    check(read_texts(source, language));
     for (const ContainerPair& files : pictures)
-        if (!load_bank(source, files)) tell(files.container, "no texture container");
+        if (!load_bank(source, files)) faults.push_back(fault_of(files.container, "no texture container"));
     return faults;
 }
 
 std::optional<Assets> Assets::load(const Source& source, std::size_t language) {
-    const auto font_file = source.read(font_movie);
-    if (!font_file) return std::nullopt;
-    const auto fonts = qv_gfx_formats::GfxFile::parse(*font_file);
-    if (!fonts) return std::nullopt;
-
-    auto text_file = source.read(dict::file_of(language));
-    auto dict = text_file ? Dict::parse(*std::move(text_file)) : std::nullopt;
-    if (!dict) return std::nullopt;
+    const auto fonts = read_movie(source, font_movie);
+    auto dict = read_texts(source, language);
+    if (!fonts || !dict) return std::nullopt;
 
     Bank bank;
     for (const ContainerPair& files : pictures)
@@ -76,21 +93,20 @@ std::shared_ptr<const qv_hud::Localizer> localizer_of(std::shared_ptr<const Dict
     });
 }
 
-MoviePtr Assets::movie(const Source& source, std::string_view path) const {
-    std::vector<MoviePtr> one = movies(source, path, 1);
-    return one.empty() ? nullptr : std::move(one.front());
+std::expected<MoviePtr, std::string> Assets::movie(const Source& source, std::string_view path) const {
+    auto one = movies(source, path, 1);
+    if (!one) return std::unexpected(one.error());
+    return std::move(one->front());
 }
 
-std::vector<MoviePtr> Assets::movies(const Source& source, std::string_view path, std::size_t count) const {
-    const auto bytes = source.read(path);
-    if (!bytes) return {};
-    const auto file = qv_gfx_formats::GfxFile::parse(*bytes);
-    if (!file) return {};
+std::expected<std::vector<MoviePtr>, std::string> Assets::movies(const Source& source, std::string_view path,
+                                                                 std::size_t count) const {
+    const auto file = read_screen(source, path);
+    if (!file) return std::unexpected(file.error());
 
     std::vector<MoviePtr> movies;
     for (std::size_t i = 0; i < count; ++i) {
         auto movie = std::make_unique<qv_hud::Movie>(*file, fonts);
-        if (movie->width() <= 0 || movie->height() <= 0) return {};  // no size would fit it to the screen
         movie->attach_bitmaps([&](std::string_view stem) { return bank->get(stem); });
         movie->set_localizer(localizer);
         movies.push_back(std::move(movie));
@@ -117,18 +133,20 @@ void Frame::draw(qv_hud::Movie& movie, qv_hud::Canvas& canvas) const {
 }
 
 std::optional<Title> Title::create(const Assets& assets, const Source& source) {
-    Title title{assets.movie(source, title_movie)};
-    if (!title.movie) return std::nullopt;
+    auto movie = assets.movie(source, title_movie);
+    if (!movie) return std::nullopt;
+    Title title{*std::move(movie)};
     title.movie->call("SetActive", {true});
     return title;
 }
 
 std::optional<PromptBar> PromptBar::create(const Assets& assets, const Source& source) {
-    MoviePtr movie = assets.movie(source, bar_movie);
+    auto movie = assets.movie(source, bar_movie);
     if (!movie) return std::nullopt;
-    movie->call("main.gotoAndPlay", {"On"});
-    movie->call("main.bar_mc.gotoAndPlay", {"ScrollOn"});
-    return PromptBar(std::move(movie), assets.dict);
+    PromptBar bar(*std::move(movie), assets.dict);
+    bar.movie->call("main.gotoAndPlay", {"On"});
+    bar.movie->call("main.bar_mc.gotoAndPlay", {"ScrollOn"});
+    return bar;
 }
 
 void PromptBar::set(std::string_view title, std::string_view help) {
@@ -154,8 +172,8 @@ std::optional<MainMenu> MainMenu::create(const Assets& assets, const Source& sou
     auto bar = PromptBar::create(assets, source);
     if (!bar) return std::nullopt;
     auto movies = assets.movies(source, entry_movie, items.size());
-    if (movies.empty()) return std::nullopt;
-    return MainMenu(*std::move(bar), std::move(items), std::move(movies), assets);
+    if (!movies) return std::nullopt;
+    return MainMenu(*std::move(bar), std::move(items), *std::move(movies), assets);
 }
 
 MainMenu::MainMenu(PromptBar prompt_bar, std::vector<Item> items, std::vector<MoviePtr> movies, const Assets& assets)

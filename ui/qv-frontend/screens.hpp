@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <expected>
 #include <memory>
 #include <optional>
 #include <string>
@@ -19,6 +20,10 @@ namespace qv_frontend {
 
 using MoviePtr = std::unique_ptr<qv_hud::Movie>;
 
+// Errors name the file and say what is wrong with it.
+std::expected<qv_gfx_formats::GfxFile, std::string> read_movie(const Source& source, std::string_view path);
+std::expected<Dict, std::string> read_texts(const Source& source, std::size_t language);
+
 // Shared by all movies of the menus.
 struct Assets {
     qv_hud::FontLib fonts;
@@ -30,10 +35,10 @@ struct Assets {
     // broken; pictures may be missing.
     static std::optional<Assets> load(const Source& source, std::size_t language);
 
-    MoviePtr movie(const Source& source, std::string_view path) const;  // null when it is missing or broken
-
-    // So many that play the same file, which is read once; none when it is missing or broken.
-    std::vector<MoviePtr> movies(const Source& source, std::string_view path, std::size_t count) const;
+    std::expected<MoviePtr, std::string> movie(const Source& source, std::string_view path) const;
+    // So many that play the same file, which is read once.
+    std::expected<std::vector<MoviePtr>, std::string> movies(const Source& source, std::string_view path,
+                                                             std::size_t count) const;
 };
 
 // Why the menus cannot be built from these files: a line for each that is missing or broken.

@@ -1,5 +1,7 @@
 #include "qv-frontend/source.hpp"
 
+#include <fmt/format.h>
+
 #include "qv-base/numbers.hpp"
 #include "qv-level/description.hpp"
 #include "qv-level/names.hpp"
@@ -18,6 +20,10 @@ static std::optional<std::uint32_t> hash_of(std::string_view name) {
 std::optional<std::vector<std::uint8_t>> ResidentSource::read(std::string_view name) const {
     const auto hash = hash_of(name);
     return hash ? qv_level::description::fetch(archive_, *hash) : std::nullopt;
+}
+
+std::string fault_of(std::string_view name, std::string_view what) {
+    return fmt::format("data/resident.ark: {}: {}", name, what);
 }
 
 }  // namespace qv_frontend

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -29,5 +30,9 @@ public:
 private:
     const qv_assets::ark::ArkSource& archive_;
 };
+
+// What is wrong with one of these files, in words that a player can pass on:
+// "data/resident.ark: ui/hud/hud.gfx: not in the archive"
+std::string fault_of(std::string_view name, std::string_view what);
 
 }  // namespace qv_frontend

@@ -117,10 +117,12 @@ TEST_F(DisplayOfARace, ShowsThePlaceFromTheFirstFrameOn) {
 }
 
 TEST_F(DisplayOfARace, NamesWhatTheGameLacks) {
-    EXPECT_EQ(create(GameInMemory({{"x", {1}}}), {}).error(), "ui/fonts/gfxfontlib.gfx: not in the archive");
+    EXPECT_EQ(create(GameInMemory({{"x", {1}}}), {}).error(),
+              "data/resident.ark: ui/fonts/gfxfontlib.gfx: not in the archive");
     auto files = files_with("");
     std::erase_if(files, [](const demo::ArchiveEntry& file) { return file.path.starts_with("ui/text/"); });
     const GameInMemory without_texts(files);
     EXPECT_TRUE(create(without_texts, {}));
-    EXPECT_EQ(create(without_texts, "TimeTrial").error(), "no string table");
+    EXPECT_EQ(create(without_texts, "TimeTrial").error(),
+              "data/resident.ark: _unnamed/0bbc887d.txt: not in the archive");
 }

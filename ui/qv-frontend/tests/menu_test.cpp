@@ -189,6 +189,17 @@ TEST(Menu, ComesBackFromARaceWithoutACareerOrAnOutcome) {
     EXPECT_THAT(help(), Optional(qv_gfx_vm::Arg("")));
 }
 
+TEST(Menu, RemembersARaceWhoseResultsCannotBeShown) {
+    Files files = small_game();
+    Menu menu = make(files);
+    ASSERT_TRUE(menu.attach_career(files, small_career(), std::make_unique<MemoryStorage>()));
+    files.all.erase("ui/ingame/raceresults.gfx");
+    EXPECT_TRUE(menu.finish_race(files, {.event = {{0, 0}}}, first_place()));
+    EXPECT_FALSE(menu.results());
+    EXPECT_EQ(menu.results_fault(), "data/resident.ark: ui/ingame/raceresults.gfx: not in the archive");
+    EXPECT_EQ(menu.career()->profile().episodes[0].events[0].position, 0);
+}
+
 TEST(Menu, AsksForASoundWithEachKey) {
     const Files files = small_game(texts);
     Menu menu = make(files);

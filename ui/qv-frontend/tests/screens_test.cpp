@@ -57,10 +57,11 @@ TEST(MenuAssets, TellWhatIsMissingOrBroken) {
     files.all["ui/frontend/flash/fe_pressstart_overlay.gfx"] = {1, 2, 3};
     files.all.erase("ui/commonui/prompt_bar.gfx");
     files.all["_unnamed/b51ef6db.sxet"] = {1, 2, 3};
-    EXPECT_THAT(faults(files, 2), ElementsAre("ui/frontend/flash/fe_pressstart_overlay.gfx: not a GFX file",
-                                              "ui/commonui/prompt_bar.gfx: not in the archive",
-                                              "_unnamed/0bbc887d.txt: not in the archive",
-                                              "_unnamed/b51ef6db.sxet: no texture container"));
+    EXPECT_THAT(faults(files, 2),
+                ElementsAre("data/resident.ark: ui/frontend/flash/fe_pressstart_overlay.gfx: not a GFX file",
+                            "data/resident.ark: ui/commonui/prompt_bar.gfx: not in the archive",
+                            "data/resident.ark: _unnamed/0bbc887d.txt: not in the archive",
+                            "data/resident.ark: _unnamed/b51ef6db.sxet: no texture container"));
 }
 
 // From where to where a row of the canvas is covered.
