@@ -134,6 +134,8 @@ std::optional<Item> Loader::item_of(Inst instance, const CardFeed& feed, Layer3d
     if (layer.mirror) item.scene.set_named_view("PodReflection_reflectionBlurTexture", layer.mirror->view());
     if (light_ && car_of(item.instance.path)) mirror_place(item.scene, item.instance.world);
     item.scene.finish();
+    // All models share some containers: that one has a texture of this name does not mean that this model shows it.
+    std::erase_if(item.swaps, [&](const auto& swap) { return !item.scene.has_texture(swap.texture); });
     return item;
 }
 

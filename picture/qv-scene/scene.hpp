@@ -137,6 +137,7 @@ public:
     void set_deform_points(std::span<const qv_math::V4> points);
     void write_deform_points(std::span<const qv_math::V4> points);
 
+    bool has_texture(std::uint32_t key) const { return textures_.find(key); }  // a material uses it
     // New texels (BGRA8, tight rows) for a texture without mip levels. False when there is none of this key and size.
     bool overwrite_texture(std::uint32_t key, std::uint32_t width, std::uint32_t height,
                            std::span<const std::uint8_t> bgra);

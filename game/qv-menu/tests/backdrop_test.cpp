@@ -148,6 +148,20 @@ TEST_F(BackdropTest, EachRowOfCardsMovesByItself) {
     EXPECT_THAT(places(), ElementsAre(Pair(-2, 0), Pair(0, 0), Pair(-2, 5), Pair(0, 5)));
 }
 
+TEST_F(BackdropTest, ACardShowsItsEntryWhereItsModelHasATextureForIt) {
+    Loader loader(device, resident());
+    for (const auto& [file, shows_entry] : {std::pair("fe_card", true), std::pair("fe_shade", false)}) {
+        const Inst card = {
+            .model = {.file_name = file, .swaps = {{.target = "fe_card", .replacement = "FE_MediaModule03_Movie.gfx"}}},
+            .path = std::string("ui/frontend/models/") + file,
+            .slot = Inst::Slot{}};
+        const auto no_picture = [](const auto&, const auto&) { return std::nullopt; };
+        const Layer3d loaded = loader.load({}, {card}, no_picture, width, height);
+        ASSERT_EQ(loaded.items.size(), 1u);
+        EXPECT_EQ(loaded.items[0].shows_entry(), shows_entry) << file;
+    }
+}
+
 TEST_F(BackdropTest, AShotTellsWhatWentIntoIt) {
     const auto shot = backdrop::shot(setup(false), {.layer = "FE_main_menu", .width = width, .height = height});
     ASSERT_TRUE(shot) << shot.error();
