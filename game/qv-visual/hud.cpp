@@ -33,11 +33,13 @@ bool has_score(Kind kind) {
     return kind == Kind::Survival || kind == Kind::AirStrike;
 }
 
-// The game's own words, where it has them: an identifier in place of one would run over the figures.
+// English and French have words that are known to fit beside the figures. The other languages take those of the game's
+// texts, where it has them: an identifier would run over the figures.
 qv_hud::Labels labels(const Dict* texts, std::size_t language) {
-    constexpr std::size_t french = 1;
-    if (texts && texts->get("TEXT_LAP") && texts->get("TEXT_POSITION_1_SUFFIX")) return qv_frontend::hud_labels(*texts);
-    return language == french ? qv_hud::Labels::french() : qv_hud::Labels::english();
+    constexpr std::size_t english = 0, french = 1;
+    if (language == french) return qv_hud::Labels::french();
+    const bool has_words = texts && texts->get("TEXT_LAP") && texts->get("TEXT_POSITION_1_SUFFIX");
+    return language != english && has_words ? qv_frontend::hud_labels(*texts) : qv_hud::Labels::english();
 }
 
 std::string clock_text(float seconds) {

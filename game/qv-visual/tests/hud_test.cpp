@@ -5,6 +5,7 @@
 #include "make-demo-game/content/content.hpp"
 #include "qv-gpu/tests/gpu_fixture.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
+#include "writers/dictionary.hpp"
 #include "writers/movie_sheet.hpp"
 
 using namespace qv_visual;
@@ -89,6 +90,20 @@ TEST_F(DisplayOfARace, TellsWhatItsModeIsAbout) {
         hud.update(race, 0);
         EXPECT_NE(draw(hud), Lit()) << *options.mode;
     }
+}
+
+TEST_F(DisplayOfARace, WritesShortWordsWhateverTheTextsSay) {
+    auto files =
+        files_with("lamp._visible = false; function SetPosition(place, suffix) { lamp._visible = suffix == 'E'; }");
+    for (demo::ArchiveEntry& file : files) {
+        if (file.path.starts_with("ui/text/"))
+            file.contents = demo::dictionary::write({{"TEXT_LAP", "Tour %d"}, {"TEXT_POSITION_1_SUFFIX", "er"}});
+    }
+    const GameInMemory game(files);
+    constexpr std::size_t french = 1;
+    HudLayer hud = HudLayer::headless(*game.archives.resident, {{}, french}).value();
+    hud.update(qv_sandbox::Hud{.place = 2, .racers = 8}, 0);
+    EXPECT_EQ(hud.canvas(width, height).normal()[600 * width + 700], (qv_hud::Canvas::Pixel{1, 0, 0, 1}));
 }
 
 TEST_F(DisplayOfARace, CanBeHadWithoutAGraphicsCard) {
