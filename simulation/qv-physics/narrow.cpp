@@ -401,23 +401,52 @@ void collide(const Shape& a, const Tf& placement_a, const Shape& b, const Tf& pl
     collide_keyed(a, placement_a, 0, b, placement_b, 0, margin, contacts, filter, known);
 }
 
+namespace {
+
+constexpr float equally_deep = 0.0005f;  // m: the play of a resting body
+using Four = std::array<std::size_t, 4>;
+
+bool is_same_place(const WorldPoint& known, const RawContact& contact) {
+    constexpr float same_place = 0.02f;  // m
+    return length_squared(known.position - contact.position) < same_place * same_place;
+}
+
+// The four contacts that held the body in the step before, unless another one has got clearly deeper than all of them.
+std::optional<Four> still_held(std::span<const RawContact> all, std::span<const WorldPoint> known) {
+    Four held;
+    std::size_t count = 0;
+    float deepest_held = std::numeric_limits<float>::infinity();
+    for (const WorldPoint& point : known) {
+        const auto contact = std::ranges::min_element(
+            all, {}, [&](const RawContact& one) { return length_squared(point.position - one.position); });
+        if (!is_same_place(point, *contact)) continue;
+        const auto index = static_cast<std::size_t>(contact - all.begin());
+        if (std::find(held.begin(), held.begin() + count, index) != held.begin() + count) continue;
+        if (count == held.size()) return std::nullopt;
+        held[count++] = index;
+        deepest_held = std::min(deepest_held, contact->separation);
+    }
+    const float deepest = std::ranges::min_element(all, {}, &RawContact::separation)->separation;
+    if (count < held.size() || deepest < deepest_held - 4 * equally_deep) return std::nullopt;
+    return held;
+}
+
+}  // namespace
+
 void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<const WorldPoint> known) {
     const auto all = std::span(contacts).subspan(first);
     if (all.size() <= 4) return;
 
-    // A resting body must keep its four points, or it would shiver from one choice to the next. So what it already
-    // stands on counts for more; of contacts that are nearly as good, the first counts; and depth only when it differs
-    // by more than the play of a resting body.
+    // A resting body must keep its four points, or it would shiver from one choice to the next, and a heap of tyres
+    // would come down by itself. So it keeps all four while they hold it as well as others would; till then, what it
+    // already stands on counts for more; of contacts that are nearly as good, the first counts; and depth only when it
+    // differs by more than the play of a resting body.
     const auto is_clearly_better = [](float score, float best) { return score > best * 1.01f + 1e-6f; };
-    constexpr float equally_deep = 0.0005f;  // m
     const auto is_known = [&](const RawContact& contact) {
-        constexpr float same_place = 0.02f;  // m
-        return std::ranges::any_of(known, [&](const WorldPoint& point) {
-            return length_squared(point.position - contact.position) < same_place * same_place;
-        });
+        return std::ranges::any_of(known, [&](const WorldPoint& point) { return is_same_place(point, contact); });
     };
 
-    std::array<std::size_t, 4> chosen;
+    Four chosen;
     std::size_t chosen_count = 0;
     const auto choose = [&](auto&& score) -> const V3& {
         std::size_t best = all.size();
@@ -453,6 +482,14 @@ void reduce(std::vector<RawContact>& contacts, std::size_t first, std::span<cons
         return larger + 0.1f * smaller;
     });
 
+    // Grows with the area that four contacts span, in whatever order they are.
+    const auto width = [&](const Four& four) {
+        const auto triangle = [&](int a, int b, int c) {
+            return std::sqrt(area(all[four[a]].position, all[four[b]].position, all[four[c]].position));
+        };
+        return triangle(0, 1, 2) + triangle(0, 1, 3) + triangle(0, 2, 3) + triangle(1, 2, 3);
+    };
+    if (const auto held = still_held(all, known); held && width(*held) > 0.8f * width(chosen)) chosen = *held;
     std::ranges::sort(chosen);
     for (std::size_t i = 0; i < chosen.size(); ++i) all[i] = all[chosen[i]];
     contacts.resize(first + chosen.size());

@@ -36,6 +36,20 @@ TEST(WorldStep, CubeRestsWithoutCreeping) {
     }
 }
 
+// Each touches the next with a whole rim of points, of which four are kept: always the same ones.
+TEST(WorldStep, StackedTyresStayWhereTheyAre) {
+    World world;
+    world.add_body({.shape = floor_mesh(), .friction = 0.5f});
+    for (int tyre = 0; tyre < 5; ++tyre) {
+        const float height = 0.101f + 0.202f * static_cast<float>(tyre);
+        world.add_body(dynamic({Cylinder{0.1f, 0.35f}}, {1, height, 1}, 10));
+    }
+    run(world, 600);
+    const V3 way = world.body(5).transform.p - V3{1, 0.9f, 1};
+    EXPECT_LT(std::hypot(way.x, way.z), 0.02f);
+    EXPECT_LT(length(world.body(5).linear_velocity), 0.001f);
+}
+
 // One end comes down first, and the other whips round.
 TEST(WorldStep, CapsuleComesToLieOnTheGround) {
     for (const float length : {0.8f, 1.0f, 1.4f}) {
