@@ -16,6 +16,15 @@ bool stands_on(const PlacedTriangle& triangle, const PlacedTriangle& floor, cons
     return std::ranges::any_of(triangle.corners, [&](const V3& corner) { return dot(corner - foot, up) > step; });
 }
 
+// Meshes have triangles whose corners coincide or lie in a line. What way they face is an accident of rounding: in the
+// middle of a road they would be walls. Their neighbours hold what comes there.
+bool is_line(const std::array<V3, 3>& corners) {
+    constexpr float thinnest = 0.001f;  // m
+    const V3 a = corners[1] - corners[0], b = corners[2] - corners[1], c = corners[0] - corners[2];
+    const float longest_squared = std::max({length_squared(a), length_squared(b), length_squared(c)});
+    return length_squared(cross(a, b)) <= thinnest * thinnest * longest_squared;
+}
+
 }  // namespace
 
 bool PlacedTriangle::is_straight_below(const V3& point) const {
@@ -35,6 +44,7 @@ void MeshPatch::fill(const Mesh& mesh, const Tf& placement, const Aabb& region, 
     for (const std::uint32_t key : keys_) {
         if (!filter.admits(mesh, key)) continue;
         std::array<V3, 3> corners = mesh.tri(key);
+        if (is_line(corners)) continue;
         for (V3& corner : corners) corner = rotation * corner + placement.p;
         triangles_.push_back({key, corners, face_normal(corners[0], corners[1], corners[2])});
     }

@@ -145,6 +145,19 @@ TEST(WorldStep, FrictionStopsASlidingBox) {
     EXPECT_LT(length(world.body(id).linear_velocity), 1e-3f);
 }
 
+// Such triangles face nowhere; the last one lies across the way, in the floor.
+TEST(WorldStep, TrianglesWithoutAnAreaStopNothing) {
+    World world;
+    world.add_body({.shape = {std::make_shared<const Mesh>(
+                        std::vector<V3>{{-20, 0, -20}, {-20, 0, 20}, {20, 0, 20}, {20, 0, -20}, {0, 0, -2}, {0, 0, 2}},
+                        std::vector<Mesh::Triangle>{{0, 1, 2}, {0, 2, 3}, {4, 4, 5}})},
+                    .friction = 0});
+    const BodyId id = world.add_body(dynamic(cube(), {-3, 0.5f, -0.6f}, 10));
+    world.set_velocity(id, {10, 0, 0}, {});
+    run(world, 60);
+    EXPECT_NEAR(world.body(id).transform.p.x, 7, 0.01f);
+}
+
 struct Wall {
     const char* name;
     Shape shape;
