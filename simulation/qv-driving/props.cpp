@@ -87,9 +87,12 @@ private:
     std::vector<Triangle> triangles_;
 };
 
+// Signs and invisible walls may be boxes without depth. With less they would be a line.
 std::optional<Shape> box(const Value& shape) {
     const auto half = finite_vector(shape.floats("halfExtents"));
-    if (!half || !(half->x > 0 && half->y > 0 && half->z > 0)) return std::nullopt;
+    if (!half || std::min({half->x, half->y, half->z}) < 0) return std::nullopt;
+    const int flat_sides = (half->x == 0) + (half->y == 0) + (half->z == 0);
+    if (flat_sides > 1) return std::nullopt;
     return shape_of(qv_physics::Box{*half});
 }
 

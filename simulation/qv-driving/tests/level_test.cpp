@@ -162,7 +162,8 @@ TEST(LevelProps, HaveTheShapeOfTheFile) {
         {"cylinder", demo::CylinderProp{2, 0.5f}, V3{0.5f, 2, 0.5f}},
         {"convex", demo::ConvexProp{tetrahedron}, V3{1, 2, 3}},
         {"flat convex", demo::ConvexProp{{{0, 0, 0}, {2, 0, 0}, {0, 4, 0}, {2, 4, 0}}}, {}},
-        {"box without depth", demo::BoxProp{{1, 2, 0}}, {}},
+        {"box without depth", demo::BoxProp{{1, 2, 0}}, V3{1, 2, 0}},
+        {"box that is a line", demo::BoxProp{{0, 2, 0}}, {}},
         {"unknown", demo::UnknownProp{"demoClothShape"}, {}},
     };
     for (const Case& c : cases) {
