@@ -211,6 +211,20 @@ bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawCont
     return contact.separation > 0 && (are_apart(body, triangle) || are_apart(triangle, body));
 }
 
+// Whether an edge of the triangle touches the body only because it reaches a little into the body's side. A barrier is
+// made of pieces that never quite line up: the end of the next one has to push a car aside, not to stop it.
+bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& body, const V3& contact_normal) {
+    constexpr float hardly = 0.05f;  // m
+    if (std::abs(dot(triangle.normal, contact_normal)) > 0.7f) return false;
+    float low = 0, high = 0;  // of the body, above the triangle's plane
+    for (const V3& vertex : body.vertices) {
+        const float height = dot(vertex - triangle.corners[0], triangle.normal);
+        low = std::min(low, height);
+        high = std::max(high, height);
+    }
+    return low > -hardly || high < hardly;
+}
+
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
 void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, const Mesh& mesh,
                  const Tf& mesh_placement, const Search& search) {
@@ -251,7 +265,9 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
             // The middle of a thin thing that tumbles gets through a surface before the rest. It has to go back.
             const auto held = held_inwards(triangle, known);
             const bool has_come_through = held && is_same_side(here.front().normal, -*held);
-            if (cover || has_come_through) contacts.resize(first_here);
+            if (cover || has_come_through || hardly_reaches_in(triangle, body, deepest.normal)) {
+                contacts.resize(first_here);
+            }
             if (has_come_through) {
                 push_points(body, 0, key, triangle, margin, known, contacts);
                 continue;
