@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <numbers>
 #include <optional>
 #include <span>
@@ -214,15 +215,10 @@ bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawCont
 // Whether an edge of the triangle touches the body only because it reaches a little into the body's side. A barrier is
 // made of pieces that never quite line up: the end of the next one has to push a car aside, not to stop it.
 bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& body, const V3& contact_normal) {
-    constexpr float hardly = 0.05f;  // m
     if (std::abs(dot(triangle.normal, contact_normal)) > 0.7f) return false;
-    float low = 0, high = 0;  // of the body, above the triangle's plane
-    for (const V3& vertex : body.vertices) {
-        const float height = dot(vertex - triangle.corners[0], triangle.normal);
-        low = std::min(low, height);
-        high = std::max(high, height);
-    }
-    return low > -hardly || high < hardly;
+    const float plane = dot(triangle.normal, triangle.corners[0]);
+    const auto [low, high] = body.along(triangle.normal);
+    return std::min(plane - low, high - plane) < std::min(0.05f, 0.25f * (high - low));
 }
 
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
@@ -295,6 +291,20 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
     reduce_each_side(contacts, first, known);
 }
 
+// Whether two solids that touch along `normal` lie beside each other but for a graze. What slides along a row of blocks
+// would otherwise stop at the next one's end: its own weight presses it a little into the row.
+bool only_graze(const PlacedPoly& a, const PlacedPoly& b, const V3& normal) {
+    const auto lies_beside = [&](const PlacedPoly& one, const PlacedPoly& other) {
+        return std::ranges::any_of(one.planes, [&](const PlacedPoly::Plane& plane) {
+            if (std::abs(dot(plane.normal, normal)) > 0.7f) return false;
+            const auto [low, high] = other.along(plane.normal);
+            const float thinner = std::min(high - low, plane.offset - one.along(plane.normal).low);
+            return plane.offset - low < std::min(0.02f, 0.1f * thinner);
+        });
+    };
+    return lies_beside(a, b) || lies_beside(b, a);
+}
+
 // Flat sides meet in an area.
 void flat_flat(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
                const Shape& b, const Tf& placement_b, std::uint32_t key_b, const Search& search) {
@@ -303,6 +313,8 @@ void flat_flat(const Shape& a, const Tf& placement_a, std::uint32_t key_a,  //
     place(b, placement_b, placed_b);
     const std::size_t first = search.contacts.size();
     poly_poly(placed_a, key_a, placed_b, key_b, search.margin, search.contacts);
+    if (search.contacts.size() == first) return;
+    if (only_graze(placed_a, placed_b, search.contacts.back().normal)) return search.contacts.resize(first);
     reduce(search.contacts, first, search.known);
 }
 

@@ -55,25 +55,19 @@ void PlacedPoly::place_points(std::span<const V3> points, const Tf& placement) {
     centre = mean(vertices);
 }
 
-namespace narrow {
-
-namespace {
-
-// Where a polytope lies along an axis.
-struct Extent {
-    float low = std::numeric_limits<float>::infinity();
-    float high = -std::numeric_limits<float>::infinity();
-};
-
-Extent project(const PlacedPoly& poly, const V3& axis) {
+Extent PlacedPoly::along(const V3& axis) const {
     Extent extent;
-    for (const V3& vertex : poly.vertices) {
+    for (const V3& vertex : vertices) {
         const float place = dot(axis, vertex);
         extent.low = std::min(extent.low, place);
         extent.high = std::max(extent.high, place);
     }
     return extent;
 }
+
+namespace narrow {
+
+namespace {
 
 struct FaceAxis {
     std::size_t face = 0;
@@ -113,7 +107,7 @@ std::optional<EdgeAxis> find_edge_axis(const PlacedPoly& a, const PlacedPoly& b,
 
             // The middle of a large triangle says little about the side on which a small box touches it. The side
             // with less overlap does.
-            const Extent extent_a = project(a, axis), extent_b = project(b, axis);
+            const Extent extent_a = a.along(axis), extent_b = b.along(axis);
             float separation = extent_b.low - extent_a.high;
             const float opposite = extent_a.low - extent_b.high;
             if (opposite > separation || (opposite == separation && dot(axis, b.centre - a.centre) < 0)) {

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <limits>
 #include <span>
 #include <vector>
 
@@ -11,6 +12,12 @@
 #include "qv-physics/roomy.hpp"
 
 namespace qv_physics {
+
+// Where a solid lies along an axis.
+struct Extent {
+    float low = std::numeric_limits<float>::infinity();
+    float high = -std::numeric_limits<float>::infinity();
+};
 
 // A polytope at its place in the world, as the contact test reads it. Kept and placed anew for each pair.
 struct PlacedPoly {
@@ -28,6 +35,7 @@ struct PlacedPoly {
     void place(const Poly& poly, const Tf& placement, const V3& scale = {1, 1, 1});  // must not turn any face
     void place_triangle(const std::array<V3, 3>& corners);
     void place_points(std::span<const V3> points, const Tf& placement);  // without faces and edges
+    Extent along(const V3& axis) const;
 };
 
 namespace narrow {

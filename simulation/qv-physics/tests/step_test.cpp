@@ -373,6 +373,26 @@ TEST(WorldStep, CarSlidesPastTheEndsOfPiecesThatDoNotLineUp) {
     }
 }
 
+// Each block is a body of its own. The car leans on them, and is in them by a hair's breadth.
+TEST(WorldStep, CarSlidesAlongARowOfBlocks) {
+    for (int start = 0; start < 30; ++start) {
+        World world;
+        for (int block = 0; block < 10; ++block) {
+            world.add_body(
+                {.shape = {Box{{0.3f, 0.6f, 1.5f}}}, .transform = {{}, {-0.3f, 0, 3 * static_cast<float>(block)}}});
+        }
+        const V3 place = {0.905f, 0, 0.01f * static_cast<float>(start)};
+        const BodyId car = world.add_body(fast_car({Box{{0.9f, 0.6f, 2}}}, place));
+        world.set_undo_gravity(car, 0.0f);
+        world.set_velocity(car, {0, 0, 10}, {});
+        for (int step = 0; step < 120; ++step) {
+            world.apply_force(car, {-10 * 1500, 0, 0});
+            world.step();
+        }
+        EXPECT_GT(world.body(car).linear_velocity.z, 9.9f) << start;
+    }
+}
+
 TEST(WorldStep, RealEdgesStopACar) {
     struct Obstacle {
         const char* name;
