@@ -4,6 +4,7 @@
 #include <map>
 #include <utility>
 
+#include "qv-base/text.hpp"
 #include "qv-gamepad/gamepad.hpp"
 #include "qv-gamepad/layout.hpp"
 #include "qv-window/sdl_subsystem.hpp"
@@ -89,7 +90,7 @@ private:
         if (!pad.joystick) return;  // gone again already
         const char* name = SDL_JoystickName(pad.joystick.get());
         pad.layout = layout_of(device_index);
-        pad.info = {.name = name ? name : "",
+        pad.info = {.name = qv_base::repair_utf8(name ? name : ""),  // the system may have cut it off within a letter
                     .id = static_cast<std::uint32_t>(SDL_JoystickInstanceID(pad.joystick.get())),
                     .vendor = SDL_JoystickGetVendor(pad.joystick.get()),
                     .product = SDL_JoystickGetProduct(pad.joystick.get()),

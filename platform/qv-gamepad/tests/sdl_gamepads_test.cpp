@@ -85,5 +85,18 @@ TEST(SdlGamepads, TurnsAHatIntoFourButtons) {
     EXPECT_THAT((*gamepads)->take_events(), IsEmpty());
 }
 
+TEST(SdlGamepads, NamesArePlainTextWhateverTheDeviceSays) {
+    auto gamepads = open();
+    ASSERT_TRUE(gamepads) << gamepads.error().text;
+    SDL_VirtualJoystickDesc device{};
+    device.version = SDL_VIRTUAL_JOYSTICK_DESC_VERSION;
+    device.type = SDL_JOYSTICK_TYPE_GAMECONTROLLER;
+    device.name = "Man\xC3\xA8tte \xC3";
+    const int index = SDL_JoystickAttachVirtualEx(&device);
+    ASSERT_GE(index, 0) << SDL_GetError();
+    EXPECT_EQ((*gamepads)->pads().back().name, "Man\xC3\xA8tte \xEF\xBF\xBD");
+    SDL_JoystickDetachVirtual(index);
+}
+
 }  // namespace
 }  // namespace qv_gamepad
