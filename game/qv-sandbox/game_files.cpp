@@ -164,19 +164,18 @@ namespace {
 
 // An archive of the game, whatever the case of its name on this disk.
 std::expected<FileArk, std::string> open_in(const fs::path& game_folder, std::string_view name) {
-    if (const auto path = qv_base::find_ignoring_case(game_folder, name)) return FileArk::open(*path);
-    return std::unexpected(fmt::format("{}: {}", qv_base::utf8_from_path(game_folder / qv_base::path_from_utf8(name)),
-                                       std::make_error_code(std::errc::no_such_file_or_directory).message()));
+    const fs::path exact = game_folder / qv_base::path_from_utf8(name);  // there, too, where folders cannot be listed
+    return FileArk::open(qv_base::find_ignoring_case(game_folder, name).value_or(exact));
 }
 
-// Every file in the data folder whose name ends so.
+// Every file in the data folder whose name ends so. Macs leave a second file "._name" beside each that they copy.
 std::expected<std::vector<FileArk>, std::string> open_powerplays(const fs::path& game_folder) {
     const fs::path folder = qv_base::find_ignoring_case(game_folder, "data").value_or(game_folder / "data");
     std::error_code error;
     std::vector<fs::path> paths;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
         const std::string name = qv_base::ascii_lower(qv_base::utf8_from_path(entry->path().filename()));
-        if (name.ends_with("powerplays.ark")) paths.push_back(entry->path());
+        if (name.ends_with("powerplays.ark") && !name.starts_with("._")) paths.push_back(entry->path());
     }
     if (error) return std::unexpected(qv_base::describe(folder, error));
     std::ranges::sort(paths);

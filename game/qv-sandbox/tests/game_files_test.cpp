@@ -75,6 +75,7 @@ TEST_F(GameFolder, OpensTheArchivesOfARaceInTheirOrder) {
     write_archive("data/powerplays.ark");
     write_archive("data/dlc_powerplays.ark");
     write_archive("data/old_powerplays.ark.bak");
+    write("data/._powerplays.ark", to_bytes("what a Mac knows of it"));
     const auto files = Files::open(folder, "docks");
     ASSERT_TRUE(files) << files.error();
     const auto [resident, level, static_sectors, stream_sectors, powerplays] = files->archives();
@@ -88,6 +89,13 @@ TEST_F(GameFolder, OpensTheArchivesOfARaceInTheirOrder) {
     fs::create_directories(folder / "data/a_powerplays.ark");
     EXPECT_THAT(Files::open(folder, "docks").error(), testing::HasSubstr("a_powerplays.ark: "));
 }
+
+#ifndef _WIN32
+TEST_F(GameFolder, TellsWhyItCannotBeEntered) {
+    fs::create_symlink("data", folder / "data");  // to itself
+    EXPECT_THAT(open_resident(folder).error(), EndsWith("data/resident.ark: Too many levels of symbolic links"));
+}
+#endif
 
 TEST_F(GameFolder, ArchiveReadsEntriesOnDemand) {
     const std::string text(5000, 'a');
