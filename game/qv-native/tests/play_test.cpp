@@ -109,12 +109,13 @@ protected:
 };
 
 TEST_F(Play, TheKeysDriveTheCar) {
-    const End end = play({.level = "downtown", .pad_debug = true}, 100, [](App& app, int frame) {
+    const End end = play({.level = "DownTown", .pad_debug = true}, 100, [](App& app, int frame) {
         if (frame == 1) app.key_changed(Key::KeyW, true);
     });
     EXPECT_EQ(end.status, 0) << end.errors;
     EXPECT_THAT(end.output, HasSubstr("level loaded in "));
     EXPECT_THAT(end.output, HasSubstr("engine: Murel bank audio/murel/_outputfiles/musclecar_12.murel"));
+    EXPECT_THAT(end.output, HasSubstr("Ambience: downtown_streamed/"));
     EXPECT_THAT(end.output, ContainsRegex("throttle 1.00 brake 0.00 \\| [1-9][0-9.]* mph"));
     EXPECT_EQ(end.errors, "");
 }
