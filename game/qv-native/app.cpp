@@ -181,7 +181,8 @@ void App::pace_by(const qv_display::Plan& plan) {
     auto kind = qv_game::LoopKind::Hz60;
     if (!plan.target_hz) {
         kind = qv_game::LoopKind::Uncapped;
-    } else if (std::abs(*plan.target_hz - 30) <= 0.15) {
+    } else if (pacer_ && std::abs(*plan.target_hz - 30) <= 0.15) {
+        // Its frames pay for two ticks each, so no screen may set their pace: the window may move to a faster one.
         kind = qv_game::LoopKind::Paired30;
     }
     display_loop_ = qv_game::DisplayLoop(kind);

@@ -1,3 +1,4 @@
+#include <SDL.h>
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
@@ -6,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <functional>
+#include <optional>
 #include <set>
 
 #include "qv-base/fatal.hpp"
@@ -23,6 +25,7 @@ using testing::HasSubstr;
 using testing::Not;
 
 qv_gpu::native::Device* gpu = nullptr;  // that draws the window
+std::optional<int> screen_hz;           // instead of what the screen tells
 
 }  // namespace
 
@@ -31,6 +34,12 @@ extern "C" qv_gpu::native::Queue* wgpuDeviceGetQueue(qv_gpu::native::Device* dev
     gpu = device;
     using Call = qv_gpu::native::Queue*(qv_gpu::native::Device*);
     return reinterpret_cast<Call*>(dlsym(RTLD_NEXT, "wgpuDeviceGetQueue"))(device);
+}
+extern "C" int SDL_GetCurrentDisplayMode(int display, SDL_DisplayMode* mode) {
+    using Call = int(int, SDL_DisplayMode*);
+    const int result = reinterpret_cast<Call*>(dlsym(RTLD_NEXT, "SDL_GetCurrentDisplayMode"))(display, mode);
+    mode->refresh_rate = screen_hz.value_or(mode->refresh_rate);
+    return result;
 }
 extern "C" void wgpuDeviceForceLoss(qv_gpu::native::Device*, std::uint32_t reason, qv_gpu::abi::StringView message);
 
@@ -184,6 +193,16 @@ TEST_F(Play, TheRaceGoesOnWhileTheWindowChanges) {
     EXPECT_EQ(end.status, 0);
     EXPECT_THAT(end.output, HasSubstr("12 frames; "));
     EXPECT_EQ(end.errors, "");
+}
+
+TEST_F(Play, TimeNeverRunsFasterThanOnTheClock) {
+    screen_hz = 30;  // but this one waits for nothing
+    const End end = play({}, 300);
+    screen_hz.reset();
+    EXPECT_THAT(end.output, HasSubstr("display: target 30.00 Hz, present Fifo, pacing VsyncLocked"));
+    const std::size_t rate = end.output.find(" fps, ");
+    ASSERT_NE(rate, end.output.npos) << end.output;
+    EXPECT_LT(std::stod(end.output.substr(rate + 6)), 80) << end.output;  // ticks a second
 }
 
 TEST_F(Play, ALostGraphicsCardEndsItWithAMessage) {
