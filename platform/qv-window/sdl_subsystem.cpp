@@ -15,7 +15,8 @@ bool start(std::uint32_t subsystem) {
     // SDL's first part to start greets the desktop's message bus, whose library never frees what it allocates for that.
     const __lsan::ScopedDisabler no_leak_check;
 #endif
-    SDL_SetMainReady();  // our main() is an ordinary one
+    SDL_SetMainReady();                             // our main() is an ordinary one
+    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");  // Ctrl-C ends the program also while it loads, or has no window
     return SDL_InitSubSystem(subsystem) == 0;
 }
 

@@ -233,7 +233,6 @@ std::expected<std::unique_ptr<EventLoop>, Error> open_event_loop() {
     if (!wanted || std::string_view(wanted).contains("wayland")) SDL_setenv("SDL_VIDEODRIVER", "x11", 1);
 #endif
     SDL_SetHint(SDL_HINT_WINDOWS_DPI_AWARENESS, "permonitorv2");  // sizes in true pixels
-    SDL_SetHint(SDL_HINT_NO_SIGNAL_HANDLERS, "1");                // Ctrl-C ends the program also while it loads
     auto loop = std::make_unique<SdlEventLoop>();
     if (!loop->has_display()) {
         const std::string error = SDL_GetError();

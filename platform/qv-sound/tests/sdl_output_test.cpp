@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <csignal>
 #include <cstdlib>
 #include <semaphore>
 #include <thread>
@@ -49,6 +50,10 @@ TEST_F(SdlOutput, CallsBackUntilTheStreamIsDestroyed) {
     const int before = callbacks;
     std::this_thread::sleep_for(60ms);
     EXPECT_EQ(callbacks, before);
+}
+
+TEST_F(SdlOutput, TheProgramCanStillBeEndedFromOutside) {
+    EXPECT_EQ(std::signal(SIGTERM, SIG_DFL), SIG_DFL);
 }
 
 TEST_F(SdlOutput, TellsWhenTheDeviceIsPulledOut) {
