@@ -179,13 +179,12 @@ std::error_code replace_file(const fs::path& path, std::span<const std::uint8_t>
 
 }  // namespace
 
-std::expected<void, std::error_code> write_file(const fs::path& named, std::span<const std::uint8_t> bytes) {
-    const fs::path path = behind_links(named);
-    // A pipe or a device (/dev/stdout) has no content to keep and must stay what it is.
+std::expected<void, std::error_code> write_file(const fs::path& path, std::span<const std::uint8_t> bytes) {
+    // A pipe or a device (/dev/stdout) has no content to keep and must stay what it is. Its link may name no real path.
     std::error_code ignored;
     const fs::file_status existing = fs::status(path, ignored);
     const bool is_kept = fs::exists(existing) && !fs::is_regular_file(existing);
-    if (const auto error = is_kept ? write_directly(path, bytes) : replace_file(path, bytes)) {
+    if (const auto error = is_kept ? write_directly(path, bytes) : replace_file(behind_links(path), bytes)) {
         return std::unexpected(error);
     }
     return {};

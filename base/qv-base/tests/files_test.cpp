@@ -2,6 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#ifndef _WIN32
+#include <unistd.h>
+#endif
+
 #include <atomic>
 #include <fstream>
 #include <functional>
@@ -95,6 +99,17 @@ TEST_F(Files, ADeviceStaysOne) {
     ASSERT_TRUE(write_file(link, bytes_of("text")));
     EXPECT_TRUE(fs::is_character_file(link));
     EXPECT_EQ(entry_count(), 1);
+}
+
+TEST_F(Files, APipeTakesWhatIsWritten) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    EXPECT_TRUE(
+        write_file("/proc/self/fd/" + std::to_string(ends[1]), bytes_of("text")));  // as /dev/stdout leads to it
+    close(ends[1]);
+    char text[8] = {};
+    EXPECT_EQ(read(ends[0], text, sizeof text), 4);
+    close(ends[0]);
 }
 
 TEST_F(Files, ALinkLeadsToWhatIsWritten) {
