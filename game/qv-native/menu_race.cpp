@@ -1,7 +1,5 @@
 #include "qv-native/menu_race.hpp"
 
-#include <limits>
-
 #include "qv-base/text.hpp"
 #include "qv-sandbox/mode.hpp"
 
@@ -25,12 +23,13 @@ static void apply_event(const Career& career, const EventId& id, qv_sandbox::Opt
 
 MenuRace menu_race(const sandbox::Args& args, const qv_assets::ark::ArkSource& resident, const Career* career,
                    const qv_frontend::Choice& choice) {
-    constexpr std::uint64_t everybody = std::numeric_limits<std::uint64_t>::max(), middle_of_the_field = 5;
+    // A level may have more places than that: championships, difficulties and results know eight drivers.
+    constexpr std::uint64_t full_field = qv_career::profile::driver_count - 1, middle_of_the_field = 5;
     qv_sandbox::Options race = args.options();
     race.level = choice.track;
     race.car = choice.vehicle;
     race.race_logic = true;
-    race.ai = {.count = args.ai.value_or(everybody), .autopilot = false};
+    race.ai = {.count = args.ai.value_or(full_field), .autopilot = false};
 
     qv_sandbox::mode::Selection selection;
     if (choice.event) {

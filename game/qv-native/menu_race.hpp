@@ -13,7 +13,7 @@ struct MenuRace {
     qv_career::finish::Race entry;
 };
 
-// The race that the player chose: against a full grid, unless the event's own rules name the opponents. `args` can
+// The race that the player chose: against seven others, unless the event's own rules name the opponents. `args` can
 // change the place on the grid and the number of opponents. The career may be null.
 MenuRace menu_race(const sandbox::Args& args, const qv_assets::ark::ArkSource& resident,
                    const qv_career::career::Career* career, const qv_frontend::Choice& choice);

@@ -94,7 +94,7 @@ TEST_F(SeasonTest, RacesFromTheMenusHaveOpponents) {
     EXPECT_EQ(usual.car, "coupe_01");
     EXPECT_EQ(usual.laps, 2u);
     EXPECT_EQ(usual.slot, 5u);
-    EXPECT_GT(usual.ai->count, 6u);
+    EXPECT_EQ(usual.ai->count, 7u);  // however many places the level has
     EXPECT_FALSE(usual.ai->autopilot);
     EXPECT_EQ(race({.slot = 3, .ai = 2}).slot, 3u);
     EXPECT_EQ(race({.ai = 2}).ai->count, 2u);
