@@ -8,6 +8,7 @@
 
 #include "qv-base/text.hpp"
 #include "qv-native/game_files.hpp"
+#include "qv-native/menu_race.hpp"
 #include "qv-native/telemetry.hpp"
 #include "qv-race-sound/race_sound.hpp"
 #include "qv-system/system.hpp"
@@ -25,6 +26,7 @@ std::expected<std::unique_ptr<Game>, std::string> load_game(const sandbox::Args&
     if (!folder) return std::unexpected(folder.error());
     auto files = qv_sandbox::Files::open(*folder, options.level);
     if (!files) return std::unexpected(files.error());
+    if (args.opens_menus() && !args.slot) options.slot = place_on_grid(files->archives(), options);
 
     qv_visual::progress::say("race: ground, cars and drivers");
     auto session = qv_sandbox::Session::create(files->archives(), options);

@@ -1,6 +1,9 @@
 #include "qv-native/menu_race.hpp"
 
+#include <algorithm>
+
 #include "qv-base/text.hpp"
+#include "qv-sandbox/loading.hpp"
 #include "qv-sandbox/mode.hpp"
 
 namespace qv_native {
@@ -44,6 +47,11 @@ MenuRace menu_race(const sandbox::Args& args, const qv_assets::ark::ArkSource& r
                       .track = race.level,
                       .sub_track = qv_base::ascii_upper(qv_base::from_characters({&race.subtrack, 1})),
                       .game_mode = "QuickRace"}};
+}
+
+std::uint64_t place_on_grid(const qv_sandbox::Archives& archives, const qv_sandbox::Options& race) {
+    const auto grid = qv_sandbox::start_grid(archives, race.level, race.subtrack);
+    return grid ? std::min<std::uint64_t>(race.slot, grid->size()) : race.slot;
 }
 
 }  // namespace qv_native

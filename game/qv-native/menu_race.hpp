@@ -4,6 +4,7 @@
 #include "qv-career/finish.hpp"
 #include "qv-frontend/flow.hpp"
 #include "qv-native/args.hpp"
+#include "qv-sandbox/archives.hpp"
 
 namespace qv_native {
 
@@ -17,5 +18,8 @@ struct MenuRace {
 // change the place on the grid and the number of opponents. The career may be null.
 MenuRace menu_race(const sandbox::Args& args, const qv_assets::ark::ArkSource& resident,
                    const qv_career::career::Career* career, const qv_frontend::Choice& choice);
+
+// The player's place on the grid, or the last one of a level that has fewer.
+std::uint64_t place_on_grid(const qv_sandbox::Archives& archives, const qv_sandbox::Options& race);
 
 }  // namespace qv_native

@@ -5,6 +5,7 @@
 #include "qv-native/menu_race.hpp"
 #include "qv-sandbox/sim.hpp"
 #include "qv-sandbox/testing/game_in_memory.hpp"
+#include "writers/places.hpp"
 
 namespace qv_native {
 namespace {
@@ -99,6 +100,21 @@ TEST_F(SeasonTest, RacesFromTheMenusHaveOpponents) {
     EXPECT_EQ(race({.slot = 3, .ai = 2}).slot, 3u);
     EXPECT_EQ(race({.ai = 2}).ai->count, 2u);
     EXPECT_EQ(race({.ai = 0}).slot, 1u);
+}
+
+TEST_F(SeasonTest, PlayersStartOnTheLastPlaceOfAShortGrid) {
+    const qv_sandbox::GameInMemory small(
+        {{"empty", demo::to_bytes("x")}},
+        {{"subtracks/b/docks.entities", demo::entities({{.name = "Entity_StartPosition1", .position = {}},
+                                                        {.name = "Entity_StartPosition2", .position = {}}})}});
+    const auto place = [&](std::uint64_t slot) {
+        qv_sandbox::Options race{.level = "docks"};
+        race.subtrack = 'b';
+        race.slot = slot;
+        return place_on_grid(small.archives, race);
+    };
+    EXPECT_EQ(place(1), 1u);
+    EXPECT_EQ(place(5), 2u);
 }
 
 }  // namespace
