@@ -92,7 +92,10 @@ static_assert(std::size(settings) == Count);
 
 qv_render::PostParams params_from(const std::array<float, Count>& v) {
     constexpr float near_texel = 1.0f / 32, margin = 1.0f / 16;  // of the picture
-    constexpr float thinnest_vignette = 0.0001f;                 // shaders divide by it
+    // Where the outer distance is the smaller one, a vignette colours the middle of the picture. Shaders divide by the
+    // difference.
+    const bool has_ring = v[VignetteOuter] != v[VignetteInner];
+    constexpr float thinnest_ring = 0.0001f;
     const float filmic_white = (std::pow(v[White], v[Toe]) + v[Shoulder]) / std::pow(v[White], v[Toe]);
     return {
         .log_luminance = {.offsets = {{{-near_texel, -near_texel},
@@ -128,7 +131,7 @@ qv_render::PostParams params_from(const std::array<float, Count>& v) {
                                   .vignette_colour = {v[VignetteRed], v[VignetteGreen], v[VignetteBlue]},
                                   .vignette_scale = {v[VignetteU], v[VignetteV]},
                                   .vignette_inner = v[VignetteInner],
-                                  .vignette_outer = std::max(v[VignetteOuter], v[VignetteInner] + thinnest_vignette)}};
+                                  .vignette_outer = has_ring ? v[VignetteOuter] : v[VignetteInner] + thinnest_ring}};
 }
 
 }  // namespace

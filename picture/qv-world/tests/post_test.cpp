@@ -107,6 +107,22 @@ TEST(PostLooks, TheEyeNeverGoesBeyondTheLightThatItSees) {
     EXPECT_EQ(looks.blend(active)->adaptation.rate, 1);
 }
 
+TEST(PostLooks, MayColourTheMiddleOfThePictureInPlaceOfItsEdge) {
+    const auto base = table_of(settings(1));
+    const auto outer_end = [&](double inner, double outer) {
+        const auto glow = table_of(
+            demo::params::write("/PostProcessDatabase",
+                                {{"Explosion Flash", {{"d; Overwrite Vignette Configuration", true}}},
+                                 {"Explosion Flash/Vignette",
+                                  {{"a; Vignette Inner Distance", inner}, {"a; Vignette Outer Distance", outer}}}}));
+        constexpr std::size_t explosion_flash = 19;
+        const PostLooks::Active active[] = {{explosion_flash, 1}};
+        return PostLooks(base, &glow, "PostProcessDatabase", post_states::names).blend(active)->grade->vignette_outer;
+    };
+    EXPECT_EQ(outer_end(0.75, 0.25), 0.25f);
+    EXPECT_GT(outer_end(0.5, 0.5), 0.5f) << "shaders divide by the difference";
+}
+
 TEST(PostLooks, NeedWhatNoPictureCanDoWithout) {
     const auto blend = [](const demo::Bytes& text) {
         return PostLooks(table_of(text), nullptr, "", post_states::names).blend({});
