@@ -41,7 +41,8 @@ bool fits_collision(const crash::Mode& mode, int number, const CrashState& state
 
 // The first mode whose share of the whole, added to those before it, exceeds a random number.
 int draw(const CrashConfig::Weights& weights, float total, CrashRandom& random) {
-    const float drawn = random.next();
+    constexpr std::uint64_t just_below_one = 16'760'439;  // of 2^24: crashes are drawn from 0 to 0.999
+    const float drawn = static_cast<float>(random.next_bits() * just_below_one) * 0x1p-54f;
     float sum = 0;
     int last = crash_mode::none;
     for (int mode = 0; mode < crash_mode::count; ++mode) {

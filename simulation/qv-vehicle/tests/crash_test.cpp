@@ -75,6 +75,10 @@ TEST_F(CrashTest, DrawsAmongTheCrashesThatFollowTheCause) {
         modes.push_back(crash_classify::classify(machine.state, *machine.config, input, body, nullptr, random));
     }
     EXPECT_THAT(modes, ElementsAre(7, 7, 21, 11, 11, 5, 6, 21));
+
+    // Of eleven equal shares the tenth ends at 0.9091. What is drawn goes up to 0.999: 0.9095 of that lies before it.
+    random.state = 105265575;
+    EXPECT_EQ(crash_classify::classify(machine.state, *machine.config, input, body, nullptr, random), 20);
 }
 
 TEST_F(CrashTest, CountsOnlyTheCrashesThatFitTheSpeed) {
