@@ -87,14 +87,14 @@ std::vector<EngineBank::Grain> rev_up(const Engine& engine, float load) {
     return sweep;
 }
 
-// The sounds that the state machine of the engine fires, by its numbers.
+// The engine's single sounds, by the numbers that banks give them.
 enum Shot : std::uint32_t {
-    pop,
     up_exit,
     up_engage,
     down_exit,
     down_engage,
     backfire,
+    pop,
     enter_boost,
     boost,
     exit_boost,

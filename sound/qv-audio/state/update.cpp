@@ -9,6 +9,13 @@ namespace qv_audio::state {
 
 using enum At;
 
+namespace {
+
+// Engine banks keep their pops behind the gears' sounds and the backfires: the kind of each `Sound` there.
+constexpr std::uint32_t bank_kinds[sound_count] = {5, 0, 1, 2, 3, 4, 6, 7, 8, 9};
+
+}  // namespace
+
 GrainDrive Engine::update(const Input& input, float dt, float rpm_heard) {
     take(input, dt, rpm_heard);
     machine_.frame(context_);
@@ -141,7 +148,7 @@ GrainDrive Engine::output(const Input& input) const {
         const float own = sound == Sound::Thumper ? scaler(camera_thumper_volume, mix_thumper) : 1;
         drive.shots[i] = {
             .gain = setting(sound_volume) * shots * own,
-            .kind = static_cast<std::uint32_t>(i),
+            .kind = bank_kinds[i],
             .direct_gain = setting(sound_front_send) + (1 - rear) * setting(sound_rear_send) * 0.75f,
             .dsp_gain = setting(sound_engine_mix_send),
             .enabled = s.flag(of_sound(sound_is_fired, sound)),

@@ -212,12 +212,15 @@ TEST(StateEngine, ChangesUpWhereItsSettingsSay) {
     using state::State;
     state::Engine engine(state::Slot::parse(two_gears()));
     std::vector<std::vector<State>> history;  // each change of the active states
+    std::vector<std::uint32_t> sounds;        // of the bank, by their kinds
     float shift_speed = 0, rpm = 0;
     for (int tick = 0; tick < 60 * 12; ++tick) {
         const float speed = static_cast<float>(tick) / 12;  // 5 mph more each second, up to 60
         const GrainDrive drive =
             engine.update({.throttle = 1, .speed = speed, .slow_wheel = speed, .fast_wheel = speed}, 1 / 60.0f, rpm);
         rpm = drive.rpm;
+        for (const ShotTrigger& shot : drive.shots)
+            if (shot.enabled) sounds.push_back(shot.kind);
         if (history.empty() || history.back() != engine.machine().active()) {
             history.push_back(engine.machine().active());
             if (engine.machine().is_active(State::UpShift)) shift_speed = engine.slots()[state::At::slow_wheel_speed];
@@ -226,6 +229,7 @@ TEST(StateEngine, ChangesUpWhereItsSettingsSay) {
     }
     EXPECT_THAT(history, ElementsAre(ElementsAre(State::Drive), ElementsAre(State::Drive, State::UpShift),
                                      ElementsAre(State::Drive, State::Wobble), ElementsAre(State::Drive)));
+    EXPECT_THAT(sounds, ElementsAre(0, 1)) << "a gear that is left, and one that engages";
     EXPECT_NEAR(shift_speed, 40 * 130 / 150.0, 0.2);
     EXPECT_EQ(engine.slots().integer(state::At::gear), 2);
 }
