@@ -361,7 +361,8 @@ void set_aggression(Slot& s, bool is_given) {
     s[aggression] = is_given ? s[given_aggression] : share(s[aggression] + std::clamp(change, -rate, rate));
 }
 
-// Each band of aggression has a mix of its own; between two thresholds it lies between two bands.
+// Each band of aggression has a mix of its own; between two thresholds it lies between two bands. Beyond the last
+// threshold it goes on changing as it did before it.
 void mix_bands(Slot& s) {
     const int count = std::clamp(qv_base::to_int<int>(s[aggression_band_count]), 1, most_bands);
     const auto threshold = [&](int band) { return s[of_band(band_threshold, band)]; };
@@ -371,7 +372,7 @@ void mix_bands(Slot& s) {
     }
     const int high = std::min(low + 1, count);
     const float range = threshold(high) - threshold(low);
-    const float weight = range > 0 ? share((s[aggression] - threshold(low)) / range) : 1;
+    const float weight = range > 0 ? (s[aggression] - threshold(low)) / range : 1;
     const auto value = [&](At of_first) {
         return mixed(s[of_band(of_first, low)], s[of_band(of_first, high)], weight);
     };

@@ -246,6 +246,17 @@ TEST(StateEngine, RevsWithTheThrottleWhileTheCarStands) {
     EXPECT_FLOAT_EQ(hold(0), 0);
 }
 
+TEST(StateEngine, MixesTheBandsOfItsAggression) {
+    const FloatParameter settings[] = {{"SettingsAggressionBandCount", 2},
+                                       {"SettingsAggressionBand_2", 0.5f},
+                                       {"SettingsLowPassWet_1", 1},
+                                       {"SettingsLowPassWet_2", 1.5f},
+                                       {"SettingLPFScaler_Camera_1", 1}};
+    state::Engine engine(state::Slot::parse(settings));
+    for (const float aggression : {0.0f, 0.25f, 0.5f, 1.0f})
+        EXPECT_FLOAT_EQ(engine.update({.aggression = aggression}, 1 / 60.0f, 0).dsp.low_pass_wet, 1 + aggression);
+}
+
 TEST(StateEngine, GivesNumbersForACarWithoutSettings) {
     state::Engine engine(state::Slot::parse({}));
     for (int tick = 0; tick < 600; ++tick) {
