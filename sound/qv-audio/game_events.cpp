@@ -73,6 +73,10 @@ void GameAudio::drive_loop(const Feed& feed, std::optional<EventLoop>& loop, std
     if (!loop) loop = EventLoop{std::string(path), events_->plan(path), {}};
     if (!loop->plan) return;
 
+    // Where an event plays the same sound several times at once, it has one voice, and the last of them counts.
+    const auto plays = [](const WaveRef& sound) {
+        return [&](const auto& one) { return one.wave->index == sound.index && one.wave->name == sound.name; };
+    };
     emitter.distances = loop->plan->distances;
     const std::vector<StartedShot> shots = events_->start_fixed(*loop->plan, values);
     const std::vector<VoiceParams> params = place_all(feed, *loop->plan, emitter, shots);
@@ -81,10 +85,10 @@ void GameAudio::drive_loop(const Feed& feed, std::optional<EventLoop>& loop, std
         const std::scoped_lock lock(mixer_->mutex);
         Mixer& mixer = mixer_->mixer;
         for (const EventLoop::Voice& voice : loop->voices)
-            if (std::ranges::none_of(shots, [&](const StartedShot& one) { return one.shot.wave == voice.wave; }))
+            if (std::ranges::none_of(shots, plays(*voice.wave), &StartedShot::shot))
                 mixer.set_params(voice.handle, {.gain = 0});
         for (std::size_t i = 0; i < shots.size(); ++i) {
-            const auto held = std::ranges::find(loop->voices, shots[i].shot.wave, &EventLoop::Voice::wave);
+            const auto held = std::ranges::find_if(loop->voices, plays(*shots[i].shot.wave));
             if (held != loop->voices.end()) {
                 mixer.set_params(held->handle, params[i]);
             } else {

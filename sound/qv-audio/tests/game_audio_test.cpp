@@ -126,6 +126,24 @@ TEST(GameAudio, StrengthIsAShareOfTheEventsRange) {
     }
 }
 
+TEST(GameAudio, ASoundThatALoopPlaysTwiceIsHeardOnce) {
+    const auto loudness = [](std::vector<float> volumes) {
+        demo::SoundEvent event = sized("Tyre_Left", "Skid");
+        event.layers.clear();
+        for (const float volume : volumes)
+            event.layers.push_back({.parameter = 0, .sounds = {{.choice = 0, .volume = volume, .loops = true}}});
+        GameAudio audio = silent_audio();
+        audio.use_event_bank(events_of("Surface", "Tarmac", {event}));
+        Feed feed;
+        feed.left = {.skid = 1, .surface = Surface::Tarmac};
+        audio.update(feed);
+        render(audio);  // glides there
+        return render(audio).left;
+    };
+    EXPECT_GT(loudness({0.5f}), 10);
+    EXPECT_FLOAT_EQ(loudness({1, 0.5f}), loudness({0.5f})) << "as loud as the last one";
+}
+
 TEST(GameAudio, LoopsFollowTheirParametersAndEnd) {
     GameAudio audio = silent_audio();
     audio.use_event_bank(events_of("Surface", "Tarmac", {sized("Tyre_Left", "Skid"), sized("Tyre_Right", "Skid")}));
