@@ -1,6 +1,7 @@
 #include "qv-sandbox/ai.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <compare>
 #include <functional>
 #include <tuple>
@@ -36,6 +37,47 @@ std::optional<qv_ai::DriverScript> script_for(const qv_ai::DifficultySetting& di
     return qv_ai::DriverScript{.initial_gap = difficulty.initial_distance[number],
                                .final_gap = difficulty.final_distance[number],
                                .base_skill = skill};
+}
+
+// How far a thing reaches from its middle.
+float reach_along(const qv_ai::ObstacleSource& thing, const V3& direction) {
+    const V3 half = thing.box.half_extents();
+    const auto& [x, y, z] = thing.axes;
+    return std::abs(dot(x, direction)) * half.x + std::abs(dot(y, direction)) * half.y +
+           std::abs(dot(z, direction)) * half.z;
+}
+
+// How far a place is from the edges of the road, in m.
+qv_ai::Room room_beside(const Lane& lane, Index link, const V3& point) {
+    const qv_ai::LanePos place = lane.position_on(link, point);
+    const float width = lane.width_at(place);
+    return {place.lateral * width, (1 - place.lateral) * width};
+}
+
+// A thing on the road as a driver is told of it. Drivers plan for cars, which drive on. Of what is nearer than ten
+// metres they take no notice, and turn back to the middle of the road in front of it: so a thing is longer than it is.
+// And they change sides at the last moment when another car ahead is in their way: so a thing that is near leaves open
+// only the side on which the driver is, if a car has room there.
+qv_ai::ObstacleSource roadblock(const Lane& lane, const qv_ai::ObstacleSource& thing, const V3& car) {
+    constexpr float longer = 10, near = 45, room_for_a_car = 3.5f;  // m
+    const auto link = lane.locate_point(thing.position), link_of_car = lane.locate_point(car);
+    if (!link) return thing;
+
+    const V3 way = lane.end(*link).position - lane.start(*link).position;
+    const V3 ahead = qv_math::direction_or({way.x, 0, way.z}, {0, 0, 1}), up = {0, 1, 0}, right = cross(up, ahead);
+    V3 half = {reach_along(thing, right), reach_along(thing, up), reach_along(thing, ahead) + longer};
+    V3 middle = thing.position;
+    if (link_of_car && length(thing.position - car) < near) {
+        const qv_ai::Room room = room_beside(lane, *link, thing.position), own = room_beside(lane, *link_of_car, car);
+        const bool is_right = own.left - own.right > room.left - room.right;
+        const float open = (is_right ? room.right : room.left) - half.x;
+        const float closed = (is_right ? room.left : room.right) - half.x;
+        if (open > room_for_a_car && closed > 0) {
+            half.x += closed / 2;
+            middle = middle + right * (is_right ? -closed / 2 : closed / 2);
+        }
+    }
+    return {.id = thing.id, .position = middle, .axes = {right, up, ahead}, .box = {-half, half}};
 }
 
 }  // namespace
@@ -197,15 +239,14 @@ qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_drivi
 // A driver heeds only so many things. What lies behind him must not count among them, nor what hangs above his road:
 // whole buildings fall in pieces.
 void Ai::add_things_ahead(const qv_math::Tf& car) {
-    constexpr float reach = 100, behind = 10, headroom = 3, steepest = 0.15f;  // m, and the rise of a road
+    constexpr float reach = 100, passed = 5, headroom = 3, steepest = 0.15f;  // m, and the rise of a road
     const V3 nose = car.q.rotate({0, 0, 1});
     for (const qv_ai::ObstacleSource& thing : obstacles) {
-        const V3 way = thing.position - car.p, half = thing.box.half_extents();
+        const V3 way = thing.position - car.p;
         const float distance = length(way);
-        if (distance > reach || dot(way, nose) < -behind) continue;
-        const auto& [x, y, z] = thing.axes;
-        const float half_height = std::abs(x.y) * half.x + std::abs(y.y) * half.y + std::abs(z.y) * half.z;
-        if (way.y - half_height < headroom + steepest * distance) others_.push_back(thing);
+        if (distance > reach || dot(way, nose) < -passed - reach_along(thing, nose)) continue;
+        if (way.y - reach_along(thing, {0, 1, 0}) < headroom + steepest * distance)
+            others_.push_back(roadblock(shared.lane, thing, car.p));
     }
 }
 

@@ -203,17 +203,20 @@ TEST(Ai, PassesAPlayerWhoDoesNotStart) {
 }
 
 TEST(Ai, PassesWhatLiesOnTheRoad) {
-    Sim sim = demo_sim(race_against(7));
-    constexpr V3 half = {1, 1, 1};
-    for (const float distance : {1100.0f, 1300.0f, 1600.0f}) {
-        const V3 place = sim.track->at(distance)->position;
-        // Above it hangs a whole building, which must not take their minds off it.
-        for (std::uint32_t i = 0; i < 64; ++i)
-            sim.ai->obstacles.push_back({.id = 100 + i, .position = place + V3{0, 20, 0}, .box = {-half, half}});
-        const auto body = sim.level.world.add_body({.shape = {qv_physics::Box{half}}, .transform = {{}, place}});
-        sim.ai->obstacles.push_back({.id = 1000 + body, .position = place, .box = {-half, half}});
+    for (const float to_the_left : {0.0f, -3.0f, 4.5f}) {
+        Sim sim = demo_sim(race_against(7));
+        constexpr V3 half = {1, 1, 1};
+        for (const float distance : {1100.0f, 1300.0f, 1600.0f}) {
+            const auto [middle, ahead] = *sim.track->at(distance);
+            const V3 place = middle + to_the_left * V3{ahead.z, 0, -ahead.x};
+            // Above it hangs a whole building, which must not take their minds off it.
+            for (std::uint32_t i = 0; i < 64; ++i)
+                sim.ai->obstacles.push_back({.id = 100 + i, .position = place + V3{0, 20, 0}, .box = {-half, half}});
+            const auto body = sim.level.world.add_body({.shape = {qv_physics::Box{half}}, .transform = {{}, place}});
+            sim.ai->obstacles.push_back({.id = 1000 + body, .position = place, .box = {-half, half}});
+        }
+        for (const RaceRecord& record : run_race(sim, 60 * 120)) EXPECT_EQ(record.put_back, 0u) << to_the_left;
     }
-    for (const RaceRecord& record : run_race(sim, 60 * 120)) EXPECT_EQ(record.put_back, 0u);
 }
 
 TEST(Ai, KeepsToTheRoadOfTheDemoLevel) {
