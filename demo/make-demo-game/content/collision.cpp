@@ -57,11 +57,11 @@ CollisionSubpart sheet() {
     return sheet;
 }
 
-CollisionSubpart barrier_wall() {
-    CollisionSubpart part = {.material = masonry};
-    for (const BarrierProfile& profile : barrier())
-        part.vertices.insert(part.vertices.end(), profile.begin(), profile.end());
-    constexpr auto columns = static_cast<std::uint32_t>(std::tuple_size_v<BarrierProfile>);
+// A surface through rows of four points.
+CollisionSubpart surface_through(const std::vector<std::array<Point, 4>>& rows, std::uint32_t material) {
+    CollisionSubpart part = {.material = material};
+    for (const auto& row : rows) part.vertices.insert(part.vertices.end(), row.begin(), row.end());
+    constexpr std::uint32_t columns = 4;
     for (std::uint32_t here = 0; here + columns < part.vertices.size(); here += columns) {
         for (std::uint32_t i = here; i + 1 < here + columns; ++i) {
             const std::uint32_t ahead = i + columns;
@@ -81,14 +81,15 @@ void add_block(CollisionSubpart& part, const Stance& stance, const Point& half_e
     part.grid(high, -1.f * up, -1.f * ahead).grid(high, -1.f * left, -1.f * up);
 }
 
-// Houses, the trees inside the lap, and the towers of the start gate. Who drives off the road meets them.
+// Houses, the trees inside the lap, and the towers of the start gate. Who drives off the road meets them; shrubs give
+// way.
 CollisionSubpart town() {
     CollisionSubpart part = {.material = masonry};
     for (const Building& house : buildings())
         add_block(part, {house.foot, house.heading}, {house.half_depth(), house.height() / 2, house.half_length()});
     for (const Tree& tree : trees()) {
         constexpr float trunk = 0.2f, trunk_height = 3;  // m
-        if (distance_to_road(tree.foot[0], tree.foot[2]) < 0)
+        if (tree.height > trunk_height && distance_to_road(tree.foot[0], tree.foot[2]) < 0)
             add_block(part, {tree.foot, tree.heading}, {trunk, trunk_height / 2, trunk});
     }
     for (const float side : {-start_gate_half_span, start_gate_half_span})
@@ -149,9 +150,10 @@ void add_collision(Game& game) {
     std::vector<CollisionSubpart> fixed = floor();
     fixed.push_back(sheet());
     fixed.push_back(town());
+    fixed.push_back(surface_through(island_profiles(), earth));
     // What lines the track is rough: who leans on the barrier round a bend loses against who brakes for it.
     std::vector<CollisionSubpart> beside_track = obstacles();
-    beside_track.push_back(barrier_wall());
+    beside_track.push_back(surface_through(barrier(), masonry));
     constexpr float rough = 3;
     auto& archive = game.archives[level_archive(level)];
     archive.push_back({"physics/" + level + ".hkcoll", level_collision(fixed), Packing::lzss});

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "make-demo-game/content/noise.hpp"
 #include "make-demo-game/content/obstacles.hpp"
+#include "writers/functions.hpp"
 
 namespace demo {
 
@@ -14,7 +16,8 @@ constexpr std::size_t columns = std::size(strip_columns);
 
 // What lies between one column and the next.
 constexpr Surface surface_of_column[columns - 1] = {Surface::verge, Surface::kerb, Surface::kerb, Surface::road,
-                                                    Surface::kerb,  Surface::kerb, Surface::verge};
+                                                    Surface::road,  Surface::road, Surface::road, Surface::kerb,
+                                                    Surface::kerb,  Surface::verge};
 
 float smooth_step(float from, float to, float x) {
     const float share = std::clamp((x - from) / (to - from), 0.f, 1.f);
@@ -133,7 +136,7 @@ const std::vector<CrossSection>& cross_sections() {
             const RoadNode node = road_at(i == count ? 0 : distance);
             CrossSection section = {distance, {}};
             for (const float across : strip_columns) {
-                Point point = node.position + across * left_of(node.heading);
+                Point point = across_road(node, across);
                 const bool is_on_kerb = std::abs(std::abs(across) - (road_width + kerb_width) / 2) < 0.01f;
                 if (is_on_kerb) point[1] += kerb_height;
                 section.points.push_back(point);
@@ -175,13 +178,32 @@ std::vector<BarrierProfile> barrier() {
     for (const CrossSection& section : cross_sections()) {
         const RoadNode node = road_at(section.distance);
         const Point outwards = left_of(node.heading);
-        Point front = node.position + barrier_distance * outwards;
+        Point front = across_road(node, barrier_distance);
         front[1] = land_height(front[0], front[2]);
         const Point back = front + thickness * outwards;
         const Point foot = {0, -depth, 0}, top = {0, height, 0};
         profiles.push_back({front + foot, front + top, back + top, back + foot});
     }
     profiles.back() = profiles.front();
+    return profiles;
+}
+
+std::vector<IslandProfile> island_profiles() {
+    constexpr float kerb = 0.8f, height = 0.15f, sunk = 0.02f, tip = 0.1f;  // m
+    constexpr int steps = 32;
+    std::vector<IslandProfile> profiles;
+    for (int i = 0; i <= steps; ++i) {
+        // The steps are shorter near the tips, which are round.
+        const float share = (1 - cos(std::numbers::pi_v<float> * static_cast<float>(i) / steps)) / 2;
+        const float distance = std::lerp(island.from, island.to, share);
+        const float edge = std::max(tip, island.half_width_at(distance)), top = std::max(edge / 2, edge - kerb);
+        const RoadNode node = road_at(distance);
+        const auto at = [&](float to_the_left, float up) {
+            return node.position + to_the_left * left_of(node.heading) + Point{0, up, 0};
+        };
+        const float rise = std::min(edge / kerb, 1.f) * height;
+        profiles.push_back({at(-edge, -sunk), at(-top, rise), at(top, rise), at(edge, -sunk)});
+    }
     return profiles;
 }
 

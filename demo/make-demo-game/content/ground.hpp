@@ -30,11 +30,20 @@ struct CrossSection {
 // The last one lies where the first one does, a lap later.
 const std::vector<CrossSection>& cross_sections();
 
-// Where the points of a cross-section lie, in m to the left of the road's middle.
-inline constexpr float kerb_width = 1.2f, verge_end = 17;
-inline constexpr float strip_columns[] = {
-    -verge_end,     -road_width / 2 - kerb_width,    -road_width / 2 - kerb_width / 2, -road_width / 2,
-    road_width / 2, road_width / 2 + kerb_width / 2, road_width / 2 + kerb_width,      verge_end};
+// Where the points of a cross-section lie, in m to the left of the road's middle. A wider road is so between the
+// innermost columns; the lines that are painted outside of these stay straight.
+inline constexpr float kerb_width = 1.2f, verge_end = 17, lane_begin = 4;
+inline constexpr float strip_columns[] = {-verge_end,
+                                          -road_width / 2 - kerb_width,
+                                          -road_width / 2 - kerb_width / 2,
+                                          -road_width / 2,
+                                          -lane_begin,
+                                          0,
+                                          lane_begin,
+                                          road_width / 2,
+                                          road_width / 2 + kerb_width / 2,
+                                          road_width / 2 + kerb_width,
+                                          verge_end};
 
 // The yard: flat, at height 0.
 inline constexpr float yard_low[] = {-60, -60}, yard_high[] = {60, 80};  // x and z

@@ -65,8 +65,8 @@ void add_level(Game& game) {
     add("subtracks/a/sectorvisibility.xml", sector_visibility(visibility()));
 
     const std::string route_folder = "event/racing/tracklogic/a/";
-    add(route_folder + "track.lip", route::network(road()));
-    add(route_folder + "track.linkorigins", route::link_origins(road()));
+    add(route_folder + "track.lip", route::network(roads()));
+    add(route_folder + "track.linkorigins", route::link_origins(roads()));
     add(route_folder + "track.logicinfo", route::logic_info(road()));
     add(route_folder + "track.checkpoints", route::start_line(road(), start_line));
     add(route_folder + "track.nis", route::section_switches({{0, "main", true}}));

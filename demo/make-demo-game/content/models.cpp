@@ -144,12 +144,31 @@ void add_lane(SectorModels& models, const Lane& lane) {
 }
 
 void add_road(SectorModels& models) {
-    add_lane(models, {"road", 3, 4, 0, 1, 20});
+    for (const std::size_t column : {3, 4, 5, 6}) {
+        const auto texture_at = [&](std::size_t edge) { return 0.5f + strip_columns[edge] / road_width; };
+        add_lane(models, {"road", column, column + 1, texture_at(column), texture_at(column + 1), 20});
+    }
     // Kerbs fall off to both sides; their texture runs from the road outwards.
     add_lane(models, {"kerb", 1, 2, 1, 0.5f, 4});
     add_lane(models, {"kerb", 2, 3, 0.5f, 0, 4});
-    add_lane(models, {"kerb", 4, 5, 0, 0.5f, 4});
-    add_lane(models, {"kerb", 5, 6, 0.5f, 1, 4});
+    add_lane(models, {"kerb", 7, 8, 0, 0.5f, 4});
+    add_lane(models, {"kerb", 8, 9, 0.5f, 1, 4});
+}
+
+// Grass behind kerbs.
+void add_island(SectorModels& models) {
+    const std::vector<IslandProfile> profiles = island_profiles();
+    const auto add = [&](const std::string& material, std::size_t right, const TextureAt& texture_at) {
+        Rows rows;
+        for (const IslandProfile& profile : profiles) rows.push_back({profile[right], profile[right + 1]});
+        for (const Detail detail : both_forms)
+            add_skin(models.part(profiles.front()[0], material, detail), rows, texture_at);
+    };
+    const auto on_ground = [](const Point& point) { return std::array{point[0] / 12, point[2] / 12}; };
+    const auto along_kerb = [](const Point& point) { return std::array{point[1] > 0 ? 0.8f : 0.1f, point[0] / 4}; };
+    add("kerb", 0, along_kerb);
+    add("verge", 1, on_ground);
+    add("kerb", 2, along_kerb);
 }
 
 // A piece of the texture "markings", flat on the ground. Its upper edge lies ahead.
@@ -401,6 +420,7 @@ SectorModels level_models(Daytime time) {
     SectorModels models(time);
     add_land(models);
     add_road(models);
+    add_island(models);
     add_start_markings(models);
     add_barrier(models);
     for (const Building& building : buildings()) add_building(models, building);

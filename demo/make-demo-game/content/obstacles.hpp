@@ -33,4 +33,9 @@ inline constexpr float barrier_distance = 22;  // m, from the middle of the road
 using BarrierProfile = std::array<Point, 4>;
 std::vector<BarrierProfile> barrier();
 
+// The island that the road goes round, from one tip to the other: from the right to the left its edge, the two sides of
+// what is planted, and its edge.
+using IslandProfile = std::array<Point, 4>;
+std::vector<IslandProfile> island_profiles();
+
 }  // namespace demo

@@ -20,8 +20,7 @@ Point on_land(float x, float z) {
 
 // A place beside the road, so many metres from its middle.
 Point beside_road(float distance, float to_the_left) {
-    const RoadNode node = road_at(distance);
-    const Point place = node.position + to_the_left * left_of(node.heading);
+    const Point place = across_road(road_at(distance), to_the_left);
     return on_land(place[0], place[2]);
 }
 
@@ -153,6 +152,13 @@ const std::vector<Tree>& trees() {
         for (float distance = 0; distance < lap_length(); distance += spacing) {
             plant(beside_road(distance, inside * from_road));
             plant(beside_road(distance + spacing / 2, outside * from_road));
+        }
+        // Shrubs on the island in the road: trees whose trunks are below the ground.
+        constexpr float between = 4, from_tip = 10, trunk = 0.9f, shrub = 1.5f;  // m
+        for (float distance = island.from + from_tip; distance <= island.to - from_tip; distance += between) {
+            const auto number = static_cast<std::uint32_t>(result.size());
+            const float height = trunk + shrub * (0.8f + 0.4f * scatter(number, 11));
+            result.push_back({road_at(distance).position - Point{0, trunk, 0}, height, height / 2, distance});
         }
         // A park in the middle of the lap, and woods on the hills around.
         constexpr std::uint32_t tries = 420;

@@ -33,6 +33,18 @@ struct Jump {
 };
 constexpr Jump jump = {1460, 1485, 1500, 1.4f};
 
+// The road parts in front of the island, and is one again behind it.
+constexpr float parting_length = 70;                                   // m on which the two ways move apart
+constexpr float parting = island.from - 55, meeting = island.to + 55;  // m along the lap
+constexpr float widening = 7;                                          // m to either side
+constexpr float clearance = 0.5f;                                      // m between a way and the island
+
+// From 0, where the road is one, to 1, where it is two.
+float parted_at(float distance) {
+    const float share = std::clamp(std::min(distance - parting, meeting - distance) / parting_length, 0.f, 1.f);
+    return share * share * (3 - 2 * share);
+}
+
 // A straight or a bend of one radius.
 struct Piece {
     float from;  // m along the lap
@@ -119,7 +131,26 @@ float racing_fraction_at(float distance) {
     return 0.5f + most * std::clamp(bend / sharp, -1.f, 1.f);
 }
 
+// One of the two ways round the island. They begin and end as the whole road.
+RoadNode beside_island(const RoadNode& road, float distance, float side) {
+    constexpr float line = 7;  // m from the middle of the road: good drivers pass the island closely
+    const float parted = parted_at(distance);
+    const float outer_edge = road.width / 2;
+    const float inner_edge = std::lerp(-road_width / 2, island.half_width + clearance, parted);
+    RoadNode way = road;
+    way.width = outer_edge - inner_edge;
+    way.position = road.position + side * (outer_edge + inner_edge) / 2 * left_of(road.heading);
+    const float off_middle = (line * parted - (outer_edge + inner_edge) / 2) / way.width;
+    way.racing_fraction = std::lerp(road.racing_fraction, 0.5f + side * off_middle, parted);
+    return way;
+}
+
 }  // namespace
+
+float Island::half_width_at(float distance) const {
+    const float along = (2 * distance - from - to) / (to - from);
+    return half_width * std::sqrt(std::max(0.f, 1 - along * along));
+}
 
 float lap_length() {
     return lap().back().from + lap().back().length;
@@ -142,9 +173,14 @@ RoadNode road_at(float distance) {
     const float rise = height_at(distance + near) - height_at(distance - near);
     return {.position = position,
             .heading = heading,
-            .width = road_width,
+            .width = road_width + 2 * widening * parted_at(distance),
             .racing_fraction = racing_fraction_at(distance),
             .slope = atan2(rise, 2 * near)};
+}
+
+Point across_road(const RoadNode& node, float to_the_left) {
+    const float more = to_the_left == 0 ? 0 : std::copysign((node.width - road_width) / 2, to_the_left);
+    return node.position + (to_the_left + more) * left_of(node.heading);
 }
 
 const std::vector<RoadNode>& road() {
@@ -156,6 +192,30 @@ const std::vector<RoadNode>& road() {
         return loop;
     }();
     return nodes;
+}
+
+const Roads& roads() {
+    static const Roads network = [] {
+        const std::vector<float> distances = route::distances(road());
+        const auto node_at = [&](float distance) {
+            return static_cast<std::uint32_t>(std::ranges::lower_bound(distances, distance) - distances.begin());
+        };
+        const std::uint32_t fork = node_at(parting) - 1, junction = node_at(meeting);
+        std::vector<RoadNode> nodes = road();
+        RoadSection to_fork, right = {{fork}, distances[fork]}, left = right, home = {{}, distances[junction]};
+        for (std::uint32_t i = 0; i <= fork; ++i) to_fork.nodes.push_back(i);
+        for (std::uint32_t i = fork + 1; i < junction; ++i) {
+            right.nodes.push_back(i);
+            left.nodes.push_back(static_cast<std::uint32_t>(nodes.size()));
+            nodes.push_back(beside_island(road()[i], distances[i], 1));
+            nodes[i] = beside_island(road()[i], distances[i], -1);
+        }
+        for (RoadSection* way : {&right, &left}) way->nodes.push_back(junction);
+        for (std::uint32_t i = junction; i < road().size(); ++i) home.nodes.push_back(i);
+        home.nodes.push_back(0);
+        return Roads(std::move(nodes), {to_fork, right, home, left});
+    }();
+    return network;
 }
 
 Point near_start(float behind, float to_the_right) {

@@ -40,7 +40,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     ASSERT_THAT(level.stream_textures, SizeIs(1));
     EXPECT_TRUE(level.stream_textures[0].found);
     ASSERT_TRUE(level.world_mesh);
-    EXPECT_EQ(level.world_mesh->subparts, 5u) << "road, earth, yard, the sheet on the yard, and the town";
+    EXPECT_EQ(level.world_mesh->subparts, 6u) << "road, earth, yard, the sheet on the yard, the town and the island";
     EXPECT_THAT(level.respot_boxes, SizeIs(4));
     EXPECT_THAT(level.moving_assets, SizeIs(1));
     EXPECT_THAT(level.highlight_tags, SizeIs(1));

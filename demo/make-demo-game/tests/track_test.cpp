@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <set>
 
 #include "make-demo-game/content/content.hpp"
 #include "qv-assets/ark.hpp"
@@ -50,31 +51,48 @@ protected:
     qv_level::description::LevelArchives archives;
 };
 
-// Drivers can follow the road: it is wide, its bends are wide, and it is told every ten metres.
-TEST_F(DemoLevel, RoadIsOneLoopForRacing) {
+// Drivers can follow the road: it is wide, its bends are wide, and it is told every ten metres. In one place it has two
+// ways, with the island between them, and both lead round the lap.
+TEST_F(DemoLevel, RoadIsOneLoopForRacingWithTwoWaysRoundTheIsland) {
     const auto lip = read(LevelFile::TrackLip, qv_level::track::parse_lip);
-    ASSERT_EQ(lip.nodes.size(), lip.links.size());
-    std::uint32_t link = 0;
-    float lap = 0;
-    for (std::size_t i = 0; i < lip.links.size(); ++i) {
-        const auto& start = lip.nodes[lip.links[link].start_node()];
-        const auto& end = lip.nodes[lip.links[link].end_node()];
-        const auto ahead = start.forward(), ahead_there = end.forward();
-        const qv_math::V3 way = end.position - start.position;
-        const float length = qv_math::length(way);
-        const float turn = std::atan2(ahead.x * ahead_there.z - ahead.z * ahead_there.x, dot(ahead, ahead_there));
-        EXPECT_GT(dot(ahead, way) / length, 0.99f) << "link " << link;
-        EXPECT_NEAR(length, 10, 0.5f) << "link " << link;
-        EXPECT_LT(std::abs(turn), length / 79) << "link " << link;
-        EXPECT_EQ(start.width, 20);
-        EXPECT_GT(start.extra.respot_speed(), 0);
-        lap += length;
-        link = lip.links[link].next[0];
-    }
-    EXPECT_EQ(link, 0u);
-    EXPECT_NEAR(lap, read(LevelFile::TrackLogicInfo, qv_level::track::parse_logic_info).lap_length(), 0.1f);
+    const float lap = read(LevelFile::TrackLogicInfo, qv_level::track::parse_logic_info).lap_length();
     EXPECT_GT(lap, 1500);
     EXPECT_LT(lap, 2500);
+    std::set<std::uint32_t> links;
+    float sides[2] = {};  // m to the left of the road's middle, beside the middle of the island
+    for (const std::size_t choice : {0, 1}) {
+        std::uint32_t link = 0;
+        float way_round = 0;
+        do {
+            const auto& start = lip.nodes[lip.links[link].start_node()];
+            const auto& end = lip.nodes[lip.links[link].end_node()];
+            const auto ahead = start.forward(), ahead_there = end.forward();
+            const qv_math::V3 way = end.position - start.position;
+            const float length = qv_math::length(way);
+            const float turn = std::atan2(ahead.x * ahead_there.z - ahead.z * ahead_there.x, dot(ahead, ahead_there));
+            EXPECT_GT(dot(ahead, way) / length, 0.97f) << "link " << link;
+            EXPECT_NEAR(length, 10, 0.5f) << "link " << link;
+            EXPECT_LT(std::abs(turn), length / 79) << "link " << link;
+            EXPECT_GE(start.width, 13) << "link " << link;
+            EXPECT_GT(start.extra.respot_speed(), 0);
+            const RoadNode beside = road_at((island.from + island.to) / 2);
+            const qv_math::V3 off =
+                start.position - qv_math::V3{beside.position[0], beside.position[1], beside.position[2]};
+            if (qv_math::length(off) < 12) {
+                const Point left = left_of(beside.heading);
+                sides[choice] = dot(off, {left[0], left[1], left[2]});
+                EXPECT_GT(std::abs(sides[choice]) - start.width / 2, island.half_width);
+            }
+            way_round += length;
+            links.insert(link);
+            const auto& next = lip.links[link].next;
+            link = next[std::min(choice, next.size() - 1)];
+        } while (link != 0 && way_round < 2 * lap);
+        EXPECT_NEAR(way_round, lap, 3);
+    }
+    EXPECT_EQ(links.size(), lip.links.size());
+    EXPECT_LT(sides[0], 0);
+    EXPECT_GT(sides[1], 0);
 }
 
 TEST_F(DemoLevel, CarsStartOnTheRoadBehindTheLine) {
@@ -95,7 +113,7 @@ TEST_F(DemoLevel, CarsStartOnTheRoadBehindTheLine) {
 
 TEST_F(DemoLevel, HoldsEverythingElseThatARaceReads) {
     const auto origins = read(LevelFile::TrackLinkOrigins, qv_level::track::parse_link_origins);
-    EXPECT_EQ(origins.size(), road().size());
+    EXPECT_EQ(origins.size(), read(LevelFile::TrackLip, qv_level::track::parse_lip).links.size());
     EXPECT_TRUE(read(LevelFile::TrackNis, qv_level::track::parse_nis).at(0).flag);
     EXPECT_TRUE(read(LevelFile::SectorInfo, qv_level::sectors::SectorInfo::parse).consistent());
     EXPECT_EQ(read(LevelFile::SectorVisibility, qv_level::visibility::parse).at(0).sector, 1u);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <set>
 #include <vector>
 
 #include "qv-sandbox/sim.hpp"
@@ -13,14 +14,17 @@ namespace qv_sandbox {
 struct RaceRecord {
     std::vector<std::uint32_t> lap_ticks;
     std::uint64_t ticks = 0;
-    std::uint64_t beside_road = 0;  // ticks of those
-    std::uint32_t put_back = 0;     // times
+    std::uint64_t beside_road = 0;    // ticks of those
+    std::uint32_t put_back = 0;       // times
+    std::set<qv_ai::Index> sections;  // of the road, on which it was
 
     void watch(const qv_ai::Lane& lane, const Race& race, const V3& origin) {
         constexpr float jump = 5;  // m in a tick: no car is that fast
         if (race.phase == Race::Phase::Finished) return;
         if (ticks++ > 0 && length(origin - origin_) > jump) ++put_back;
-        if (!lane.locate_point(origin)) ++beside_road;
+        const auto link = lane.locate_point(origin);
+        if (link) sections.insert(lane.link(*link).section);
+        if (!link) ++beside_road;
         origin_ = origin;
     }
 

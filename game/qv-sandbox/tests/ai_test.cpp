@@ -223,13 +223,17 @@ TEST(Ai, KeepsToTheRoadOfTheDemoLevel) {
     Sim sim = demo_sim(race_against(7));
     const auto line = lane::open_racing_line(sim.ai->shared.lane);
     EXPECT_THAT(lane::racing_line_gaps(sim.level.world, line), ElementsAre());
-    std::uint64_t ticks = 0, beside_road = 0;
+    const auto left_of_island = static_cast<Index>(sim.ai->shared.lane.sections.size() - 1);
+    std::uint64_t ticks = 0, beside_road = 0, on_the_left = 0;
     for (const RaceRecord& record : run_race(sim, 60 * 120)) {
         EXPECT_EQ(record.lap_ticks.size(), 1u);
         EXPECT_EQ(record.put_back, 0u);
         ticks += record.ticks;
         beside_road += record.beside_road;
+        on_the_left += record.sections.contains(left_of_island);
     }
+    EXPECT_GT(on_the_left, 0u);
+    EXPECT_LT(on_the_left, 8u) << "some pass the island on the right";
     EXPECT_LT(beside_road * 100, ticks);
 
     const auto standings = sim.ai->standings(*sim.track, {.finish = 1});
