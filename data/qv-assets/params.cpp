@@ -270,7 +270,8 @@ std::expected<std::optional<Range>, RangeError> range(Lexer& lexer, bool integer
     if (lexer.next(token_limit).kind == TokenKind::CloseParenthesis) lexer.next(token_limit);
 
     const auto number = [&](const Token& token) -> double {
-        return integers ? integer(token.text) : decimal(token.text);
+        if (integers) return integer(token.text);
+        return decimal(token.text);
     };
     return Range{number(minimum), number(maximum)};
 }

@@ -52,7 +52,7 @@ TEST(ParameterText, ReadsValuesOfAllKinds) {
         const char* text;
         const char* entry;
     } cases[] = {
-        {"'a' = 5 (0, 10);", "/a = Int 5 (0.0, 10.0)"},
+        {"'a' = 5 (0, 16777217);", "/a = Int 5 (0.0, 16777217.0)"},
         {"'a' = 4294967295;", "/a = Int -1"},
         {"'a' = 0.25 (0.0, 0.5);", "/a = Float 0.25 (0.0, 0.5)"},
         {"'a' = true;", "/a = Bool true"},
