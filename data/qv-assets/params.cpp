@@ -93,13 +93,14 @@ std::string first_characters(std::string_view text, std::size_t count) {
 // The text is a row of statements. One that goes wrong is dropped where it does, and the next one begins there.
 class Parser {
 public:
-    Parser(std::string_view text, Lists lists) : lexer_(text, lists), lists_(lists) {}
+    explicit Parser(Lists lists) : lexer_({}, lists), lists_(lists) {}
 
-    Params run() {
+    void read(std::string_view text) {
+        lexer_ = Lexer(text, lists_);
         while (statement()) {
         }
-        return std::move(params_);
     }
+    Params result() { return std::move(params_); }
 
 private:
     bool statement();  // false at the end of the text
@@ -239,10 +240,23 @@ void Parser::refuse(std::string_view name) {
     params_.refused.emplace_back(name);
 }
 
+// The text's next line, with those that a list in it goes on for.
+std::string_view take_line(std::string_view& text) {
+    std::size_t end = text.find('\n');
+    const std::size_t list = text.substr(0, end).rfind('[');
+    if (list != text.npos) end = text.find('\n', text.find(']', list));
+    const std::string_view line = text.substr(0, std::min(end, text.size() - 1) + 1);
+    text.remove_prefix(line.size());
+    return line;
+}
+
 }  // namespace
 
 Params parse(std::string_view text, Lists lists) {
-    return Parser(text, lists).run();
+    Parser parser(lists);
+    if (lists == Lists::AsTheFirstNumber) parser.read(text);
+    while (lists == Lists::Decimal && !text.empty()) parser.read(take_line(text));
+    return parser.result();
 }
 
 Value list(Lexer& lexer, std::string_view first, bool integers) {

@@ -56,7 +56,7 @@ struct Params {
 
 // The game's own reader takes a list that begins with an integer for one of integers and cuts the fractions off what
 // follows: [0 0.5 1] is 0, 0, 1. It takes 1e-05 for no number at all, and drops a value whose range it cannot read.
-// Tuning is read as it was meant, without ranges.
+// Tuning is read as it was meant, without ranges, and line by line: a remark such as "don't touch" costs no entry.
 enum class Lists : std::uint8_t { AsTheFirstNumber, Decimal };
 
 // Reads what it can and counts the rest.

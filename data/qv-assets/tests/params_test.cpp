@@ -87,6 +87,21 @@ TEST(ParameterText, ReadsTuningAsItWasMeant) {
     }
 }
 
+TEST(ParameterText, LosesNoTuningToAnOddLine) {
+    const Params params = parse(
+        "// don't touch\n"
+        "/Brake:\n"
+        "\t'a' = 1;\n"
+        "remark\n"
+        "/Drift:\n"
+        "\t'b' = [1\n"
+        "\t2];\n",
+        qv_assets::params::Lists::Decimal);
+    ASSERT_EQ(params.entries.size(), 2u);
+    EXPECT_EQ(describe(params.entries[0]), "Brake/a = Int 1");
+    EXPECT_EQ(describe(params.entries[1]), "Drift/b = Floats[1.0, 2.0]");
+}
+
 TEST(ParameterText, CountsWhatItCannotRead) {
     const std::string long_word(1025, 'x');
     const struct {
