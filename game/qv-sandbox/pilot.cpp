@@ -84,6 +84,8 @@ std::optional<RespawnOrder> Pilot::unstick(const AiShared& shared, const V3& ori
     const qv_ai::Lane& lane = shared.lane;
     auto position = planner_.valid_position(lane);
     if (!position) return {};
+    // Beside the road, within a sharp bend, the car may be taken to stand kilometres before or behind its link.
+    position->along = std::clamp(position->along, 0.0f, 1.0f);
     lane.set_offset(*position, 1, 0);
     lane.advance(*position, ahead, planner_.route());
     V3 place = lane.world(*position);

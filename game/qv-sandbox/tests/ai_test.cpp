@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "qv-sandbox/lane.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
 #include "qv-sandbox/testing/race_records.hpp"
@@ -155,6 +158,27 @@ TEST(Pilot, AsksToBePutBackWhenItsCarIsNowhere) {
     const auto order = lost.after(62);
     ASSERT_TRUE(order);
     expect_near(order->position, {-80, 0.5f, z + 15}, 0);
+}
+
+TEST(Pilot, PutsACarBackOnTheRoadFromAYardBesideIt) {
+    // Four streets of 100 m around a block, with corners of 20 m radius.
+    std::vector<demo::RoadNode> streets;
+    for (int i = 0; i < 12; ++i) {
+        const float heading = std::numbers::pi_v<float> / 4 * static_cast<float>(i - i / 3);
+        const float x = i / 3 == 1 || i / 3 == 2 ? 50 : -50, z = i < 6 ? 50 : -50;
+        streets.push_back(
+            {.position = {x - 20 * std::cos(heading), 0, z + 20 * std::sin(heading)}, .heading = heading, .width = 12});
+    }
+    for (const V3& yard : {V3{-52, 0, -44}, V3{52, 0, -48}, V3{40, 0, -52}}) {
+        Stuck thrown;
+        thrown.shared.lane = lane::lane_from_lip(*qv_level::track::parse_lip(demo::route::network(streets))).value();
+        thrown.car.position = {-70, 0, 0};
+        thrown.after(1);
+        thrown.car.position = yard;
+        const auto order = thrown.after(100);
+        ASSERT_TRUE(order);
+        EXPECT_TRUE(thrown.shared.lane.locate_point(order->position)) << order->position.x << ", " << order->position.z;
+    }
 }
 
 TEST(Pilot, AsksToBePutBackWhenItHasFallenOffTheRoad) {
