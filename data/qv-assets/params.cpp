@@ -221,13 +221,13 @@ void Parser::numeric_entry(std::string_view name, const Token& first) {
     }
 }
 
-// A value's range or kind, "(0, 10)" or "(float)", is there for editors.
+// A value's range or kind, "(0, 10)" or "(float)", is there for editors. It ends with the statement at the latest.
 void Parser::skip_remark() {
     Lexer ahead = lexer_;
-    if (ahead.next(token_limit).kind != TokenKind::OpenParenthesis) return;
-    TokenKind kind{};
-    do kind = ahead.next(token_limit).kind;
-    while (kind != TokenKind::CloseParenthesis && kind != TokenKind::EndOfInput);
+    TokenKind kind = ahead.next(token_limit).kind;
+    if (kind != TokenKind::OpenParenthesis) return;
+    while (kind != TokenKind::CloseParenthesis && kind != TokenKind::Semicolon && kind != TokenKind::EndOfInput)
+        kind = ahead.next(token_limit).kind;
     lexer_ = ahead;
 }
 

@@ -77,6 +77,7 @@ TEST(ParameterText, ReadsTuningAsItWasMeant) {
         {"'a' = 5 (-1.#INF, 1.#INF);", "/a = Int 5"},
         {"'a' = 0.5 (float);", "/a = Float 0.5"},
         {"'a' = true (off, on);", "/a = Bool true"},
+        {"'a' = 5 (0, 10;", "/a = Int 5"},
         {"'a' = 5e;", "/a = Str \"5e\""},
     };
     for (const auto& [text, entry] : cases) {
