@@ -93,10 +93,10 @@ std::string first_characters(std::string_view text, std::size_t count) {
 // The text is a row of statements. One that goes wrong is dropped where it does, and the next one begins there.
 class Parser {
 public:
-    explicit Parser(Lists lists) : lexer_({}, lists), lists_(lists) {}
+    explicit Parser(Reading reading) : lexer_({}, reading), reading_(reading) {}
 
     void read(std::string_view text) {
-        lexer_ = Lexer(text, lists_);
+        lexer_ = Lexer(text, reading_);
         while (statement()) {
         }
     }
@@ -113,7 +113,7 @@ private:
     void refuse(std::string_view name);
 
     Lexer lexer_;
-    Lists lists_;
+    Reading reading_;
     qv_base::SharedText dir_;
     Params params_;
 };
@@ -175,7 +175,7 @@ bool Parser::entry(std::string_view name) {
             } else {
                 append(name, std::move(value.text));
             }
-            if (lists_ == Lists::Decimal) skip_remark();
+            if (reading_ == Reading::AsMeant) skip_remark();
             break;
         case TokenKind::Integer:
         case TokenKind::Decimal:
@@ -194,7 +194,7 @@ bool Parser::entry(std::string_view name) {
 
 void Parser::numeric_entry(std::string_view name, const Token& first) {
     Value value = Floats();
-    const bool as_meant = lists_ == Lists::Decimal;
+    const bool as_meant = reading_ == Reading::AsMeant;
     bool integers = first.kind == TokenKind::Integer;
     if (first.kind == TokenKind::OpenBracket) {
         const Token element = lexer_.next(token_limit);
@@ -252,10 +252,10 @@ std::string_view take_line(std::string_view& text) {
 
 }  // namespace
 
-Params parse(std::string_view text, Lists lists) {
-    Parser parser(lists);
-    if (lists == Lists::AsTheFirstNumber) parser.read(text);
-    while (lists == Lists::Decimal && !text.empty()) parser.read(take_line(text));
+Params parse(std::string_view text, Reading reading) {
+    Parser parser(reading);
+    if (reading == Reading::AsTheGameDoes) parser.read(text);
+    while (reading == Reading::AsMeant && !text.empty()) parser.read(take_line(text));
     return parser.result();
 }
 
@@ -307,7 +307,7 @@ Token Lexer::next(std::size_t limit) {
         return {*kind};
     }
     if (is_one_of(rest_.front(), "'\"")) return quoted_text(limit);
-    if (const std::size_t length = lists_ == Lists::Decimal ? float_length(rest_) : 0) {
+    if (const std::size_t length = reading_ == Reading::AsMeant ? float_length(rest_) : 0) {
         Token token = {TokenKind::Decimal, std::string(rest_.substr(0, length))};
         rest_.remove_prefix(length);
         return token;

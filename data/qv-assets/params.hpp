@@ -57,10 +57,10 @@ struct Params {
 // The game's own reader takes a list that begins with an integer for one of integers and cuts the fractions off what
 // follows: [0 0.5 1] is 0, 0, 1. It takes 1e-05 for no number at all, and drops a value whose range it cannot read.
 // Tuning is read as it was meant, without ranges, and line by line: a remark such as "don't touch" costs no entry.
-enum class Lists : std::uint8_t { AsTheFirstNumber, Decimal };
+enum class Reading : std::uint8_t { AsTheGameDoes, AsMeant };
 
 // Reads what it can and counts the rest.
-Params parse(std::string_view text, Lists lists = Lists::AsTheFirstNumber);
+Params parse(std::string_view text, Reading reading = Reading::AsTheGameDoes);
 
 enum class TokenKind : std::uint8_t {
     EndOfInput = 0,
@@ -89,7 +89,7 @@ struct Token {
 // Cuts the text into tokens. Characters that begin none are passed over, and so is a token that the text breaks off.
 class Lexer {
 public:
-    explicit Lexer(std::string_view text, Lists lists = Lists::AsTheFirstNumber) : rest_(text), lists_(lists) {}
+    explicit Lexer(std::string_view text, Reading reading = Reading::AsTheGameDoes) : rest_(text), reading_(reading) {}
 
     // The next token. One of more than `limit` characters is given up as TooLong; reading goes on behind the character
     // that was too many.
@@ -101,7 +101,7 @@ private:
     Token plain_token(TokenKind kind, std::size_t limit);
 
     std::string_view rest_;
-    Lists lists_;
+    Reading reading_;
 };
 
 // Behind the "[" of a list and its first number: reads up to the first token that is no number, and takes that one too.

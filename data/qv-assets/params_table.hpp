@@ -30,7 +30,7 @@ public:
     Table() = default;
     explicit Table(Params params, std::string_view root = {}, Keys keys = Keys::FirstByName);
     explicit Table(std::string_view text, std::string_view root = {}, Keys keys = Keys::FirstByName)
-        : Table(parse(text, Lists::Decimal), root, keys) {}
+        : Table(parse(text, Reading::AsMeant), root, keys) {}
 
     const Entry* find(std::string_view group, std::string_view key) const;  // null when there is none
 

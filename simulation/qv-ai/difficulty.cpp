@@ -11,7 +11,7 @@
 namespace qv_ai {
 
 difficulty::Loaded difficulty::apply(DifficultySetting settings, std::string_view text) {
-    auto params = qv_assets::params::parse(text, qv_assets::params::Lists::Decimal);
+    auto params = qv_assets::params::parse(text, qv_assets::params::Reading::AsMeant);
     Loaded loaded = {std::move(settings), std::move(params.refused)};
     for (const auto& entry : params.entries) {
         if (loaded.settings.set(entry.display_name(), entry.value)) {

@@ -8,7 +8,7 @@
 namespace qv_ai::params {
 
 std::vector<qv_assets::params::Entry> parse(std::string_view text) {
-    return qv_assets::params::parse(text, qv_assets::params::Lists::Decimal).entries;
+    return qv_assets::params::parse(text, qv_assets::params::Reading::AsMeant).entries;
 }
 
 std::optional<float> number(const Value& value) {

@@ -130,7 +130,7 @@ const GameMode* Catalog::mode(std::string_view name) const {
 DcbInfo DcbInfo::parse(std::string_view text) {
     namespace params = qv_assets::params;
     DcbInfo info;
-    for (const params::Entry& entry : params::parse(text, params::Lists::Decimal).entries) {
+    for (const params::Entry& entry : params::parse(text, params::Reading::AsMeant).entries) {
         const std::string_view group = entry.dir;
         const auto value = params::number(entry.value);
         if (!value || std::holds_alternative<bool>(entry.value)) continue;

@@ -7,7 +7,7 @@ namespace qv_driving {
 std::optional<CrashText> CrashText::parse(std::string_view text) {
     constexpr std::string_view folder = "Vehicles/CrashState/Config/Generic/";
     if (!text.contains(folder)) return {};
-    const auto params = qv_assets::params::parse(text, qv_assets::params::Lists::Decimal);
+    const auto params = qv_assets::params::parse(text, qv_assets::params::Reading::AsMeant);
     if (params.skipped + params.empty_values + params.bad_values + params.lex_errors > 0) return {};
 
     CrashText result;

@@ -16,7 +16,7 @@ std::string_view group_of(std::string_view path) {
 
 std::optional<TextParams> TextParams::parse(std::string_view text) {
     if (!text.starts_with("!directory: /Vehicles/Config")) return {};
-    auto params = qv_assets::params::parse(text, qv_assets::params::Lists::Decimal);
+    auto params = qv_assets::params::parse(text, qv_assets::params::Reading::AsMeant);
     qv_base::SharedText path, group;  // of the entry before
     for (auto& entry : params.entries) {
         if (entry.dir != path) group = std::string(group_of(path = entry.dir));

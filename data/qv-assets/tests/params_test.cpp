@@ -81,7 +81,7 @@ TEST(ParameterText, ReadsTuningAsItWasMeant) {
         {"'a' = 5e;", "/a = Str \"5e\""},
     };
     for (const auto& [text, entry] : cases) {
-        const Params params = parse(std::string(text) + "'next' = 1;", qv_assets::params::Lists::Decimal);
+        const Params params = parse(std::string(text) + "'next' = 1;", qv_assets::params::Reading::AsMeant);
         ASSERT_EQ(params.entries.size(), 2u) << text;
         EXPECT_EQ(describe(params.entries[0]), entry);
         EXPECT_EQ(params.skipped + params.bad_values, 0u) << text;
@@ -97,7 +97,7 @@ TEST(ParameterText, LosesNoTuningToAnOddLine) {
         "/Drift:\n"
         "\t'b' = [1\n"
         "\t2];\n",
-        qv_assets::params::Lists::Decimal);
+        qv_assets::params::Reading::AsMeant);
     ASSERT_EQ(params.entries.size(), 2u);
     EXPECT_EQ(describe(params.entries[0]), "Brake/a = Int 1");
     EXPECT_EQ(describe(params.entries[1]), "Drift/b = Floats[1.0, 2.0]");
