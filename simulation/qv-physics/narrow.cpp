@@ -212,10 +212,15 @@ bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawCont
     return contact.separation > 0 && (are_apart(body, triangle) || are_apart(triangle, body));
 }
 
+// What hardly meets the side of something is pushed aside. But the narrowest ledge holds what stands on it.
+bool is_standing(const V3& contact_normal) {
+    return std::abs(contact_normal.y) > 0.7f;
+}
+
 // Whether an edge of the triangle touches the body only because it reaches a little into the body's side. A barrier is
 // made of pieces that never quite line up: the end of the next one has to push a car aside, not to stop it.
 bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& body, const V3& contact_normal) {
-    if (std::abs(dot(triangle.normal, contact_normal)) > 0.7f) return false;
+    if (is_standing(contact_normal) || std::abs(dot(triangle.normal, contact_normal)) > 0.7f) return false;
     const float plane = dot(triangle.normal, triangle.corners[0]);
     const auto [low, high] = body.along(triangle.normal);
     return std::min(plane - low, high - plane) < std::min(0.05f, 0.25f * (high - low));
@@ -294,6 +299,7 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
 // Whether two solids that touch along `normal` lie beside each other but for a graze. What slides along a row of blocks
 // would otherwise stop at the next one's end: its own weight presses it a little into the row.
 bool only_graze(const PlacedPoly& a, const PlacedPoly& b, const V3& normal) {
+    if (is_standing(normal)) return false;
     const auto lies_beside = [&](const PlacedPoly& one, const PlacedPoly& other) {
         return std::ranges::any_of(one.planes, [&](const PlacedPoly::Plane& plane) {
             if (std::abs(dot(plane.normal, normal)) > 0.7f) return false;

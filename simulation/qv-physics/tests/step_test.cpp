@@ -393,6 +393,18 @@ TEST(WorldStep, CarSlidesAlongARowOfBlocks) {
     }
 }
 
+TEST(WorldStep, CrateStandsOnNarrowLedges) {
+    const Shape thin_wall = ribbon(std::vector<V3>{{0, 0, -3}, {0, 0, 3}}, {0, 1, 0});
+    for (const auto& [support, from_middle] : {std::pair(cube(1), 1.49f), {thin_wall, 0.47f}}) {
+        World world;
+        for (const float side : {-1.0f, 1.0f})
+            world.add_body({.shape = support, .transform = {{}, {side * from_middle, -1, 0}}});
+        const BodyId crate = world.add_body(dynamic(cube(), {0, 0.5f, 0}, 20));
+        run(world, 300);
+        EXPECT_NEAR(world.body(crate).transform.p.y, 0.5f, 0.001f) << from_middle;
+    }
+}
+
 TEST(WorldStep, RealEdgesStopACar) {
     struct Obstacle {
         const char* name;
