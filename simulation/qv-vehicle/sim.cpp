@@ -208,7 +208,8 @@ void VehicleSim::run_steering(const VehicleTick& tick) {
     side_hit.since_right += tick.dt;
     side_hit.since_left += tick.dt;
 
-    // Small corrections are no steering, unless the car's wheels would never follow them.
+    // Small corrections do not count as steering. Wheels that follow the driver only after a while would never follow
+    // those: for them counts how long he has steered to this side, however little.
     const SteerTimer& steer = input_timers.steer;
     const bool follows = settings->steering.time_steering_to_sensitivity.eval(steer.active) > 0;
     const SteeringInput input{

@@ -49,10 +49,11 @@ void Wheel::compute_forces(const WheelParams& params, const RigidBodyView& body,
                                 params.speed_to_friction_downforce_factor_curve.eval(speed) +
                             1;
     const float capacity = params.vertical_load_to_lateral_force.eval(input.load) * downforce;
-    // A tyre that holds nothing without slip would never set off: its slip ratio on the spot is 0, however it spins.
+    // On the spot and backwards the slip ratio is 0, however the tyre spins. One that holds nothing without slip would
+    // never set off; it counts as spinning there.
     const Curve& grip_curve = params.long_slip_ratio_to_grip_curve;
-    const bool spins_on_the_spot = ground_speed <= slowest_ground && grip_curve.eval(0) == 0;
-    const float longitudinal_grip = grip_curve.eval(spins_on_the_spot ? 1 : slip_ratio) * input.grip;
+    const bool needs_slip = ground_speed <= slowest_ground && grip_curve.eval(0) == 0;
+    const float longitudinal_grip = grip_curve.eval(needs_slip ? 1 : slip_ratio) * input.grip;
     const float lateral_grip =
         params.lat_slip_angle_to_grip_curve.eval(slip_angle) * input.grip * (input.slides_sideways ? 0.1f : 1.0f);
     longitudinal_cap = capacity * downforce * longitudinal_grip;
