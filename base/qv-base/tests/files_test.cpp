@@ -101,11 +101,11 @@ TEST_F(Files, ADeviceStaysOne) {
     EXPECT_EQ(entry_count(), 1);
 }
 
+// As /dev/stdout leads to one.
 TEST_F(Files, APipeTakesWhatIsWritten) {
     int ends[2];
     ASSERT_EQ(pipe(ends), 0);
-    EXPECT_TRUE(
-        write_file("/proc/self/fd/" + std::to_string(ends[1]), bytes_of("text")));  // as /dev/stdout leads to it
+    EXPECT_TRUE(write_file("/proc/self/fd/" + std::to_string(ends[1]), bytes_of("text")));
     close(ends[1]);
     char text[8] = {};
     EXPECT_EQ(read(ends[0], text, sizeof text), 4);
