@@ -74,7 +74,8 @@ void InputRouting::race_started() {
 
 Controls InputRouting::poll() {
     const Controls keys = keyboard_joined_ ? keys_.drive(keyboard, Profile::default_keyboard()) : Controls{};
-    const Controls controls = router_.drive().value_or(keys);
+    Controls controls = router_.drive().value_or(keys);
+    controls.pause |= keys.pause;  // whoever drives, Escape leaves the race
     keys_.end_of_look();
     router_.end_of_look();
     return controls;

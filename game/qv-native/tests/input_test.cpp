@@ -101,6 +101,7 @@ TEST_F(InputRoutingTest, EscapeAndStartPauseARaceAndStartOpensTheMenus) {
     routing_.race_started();
     routing_.key(Key::Escape, true, nullptr);
     EXPECT_TRUE(routing_.poll().pause);
+    routing_.key(Key::Escape, false, nullptr);
     gamepads_->connect({.name = "Pad", .id = 7});
     button(EventKind::Pressed, Control::Start, 65543);
     routing_.pump(nullptr);
@@ -184,6 +185,8 @@ TEST_F(InputRoutingTest, AGamepadGoesBeforeTheKeyboard) {
     button(EventKind::Pressed, Control::East, 1);
     routing_.pump(nullptr);
     EXPECT_EQ(routing_.poll(), (Controls{.steer = 1, .brake = 1}));
+    for (const Key key : {Key::KeyW, Key::Escape}) routing_.key(key, true, nullptr);
+    EXPECT_EQ(routing_.poll(), (Controls{.steer = 1, .brake = 1, .pause = true}));
 }
 
 TEST_F(InputRoutingTest, MenusGetKeysAndEveryControl) {
