@@ -147,7 +147,7 @@ Groups survival() {
           {"Show Damage Critical Message", true},
           {"Show DNF If Out Of Lives", false}}},
         {"Logic/Lives/Sudden Death",
-         {{"Disable Component When Countdown Time Left", true}, {"Maximum Sudden Death Duration", 30}}},
+         {{"Disable Component When Countdown Time Left", true}, {"Maximum Sudden Death Duration", 1}}},
         {"Logic/Countdown", {{"Enabled", true}, {"Initial Countdown", 60}}},
         {"Logic/Countdown/Truck Overtake",
          {{"Enabled", true},
