@@ -4,6 +4,7 @@
 #include <cmath>
 #include <compare>
 #include <functional>
+#include <ranges>
 #include <tuple>
 
 #include "qv-ai/difficulty.hpp"
@@ -47,34 +48,34 @@ float reach_along(const qv_ai::ObstacleSource& thing, const V3& direction) {
            std::abs(dot(z, direction)) * half.z;
 }
 
-// How far a place is from the edges of the road, in m.
-qv_ai::Room room_beside(const Lane& lane, Index link, const V3& point) {
-    const qv_ai::LanePos place = lane.position_on(link, point);
-    const float width = lane.width_at(place);
-    return {place.lateral * width, (1 - place.lateral) * width};
+// How far to the right of the road's middle a place is, in m.
+float offset_from_middle(const Lane& lane, const qv_ai::LanePos& place) {
+    return (place.lateral - 0.5f) * lane.width_at(place);
 }
 
-// A thing on the road as a driver is told of it. Drivers plan for cars, which drive on. Of what is nearer than ten
-// metres they take no notice, and turn back to the middle of the road in front of it: so a thing is longer than it is.
-// And they change sides at the last moment when another car ahead is in their way: so a thing that is near leaves open
-// only the side on which the driver is, if a car has room there.
-qv_ai::ObstacleSource roadblock(const Lane& lane, const qv_ai::ObstacleSource& thing, const V3& car) {
+// A thing on the road as a driver is told of it who is so far away, and so far to the right of the road's middle.
+// Drivers plan for cars, which drive on. Of what is nearer than ten metres they take no notice, and turn back to the
+// middle of the road in front of it: so a thing is longer than it is. And they change sides at the last moment when
+// another car ahead is in their way: so a thing that is near leaves open only the side on which the driver is, if a car
+// has room there.
+qv_ai::ObstacleSource roadblock(const Lane& lane, const qv_ai::ObstacleSource& thing, float distance,
+                                std::optional<float> driver_offset) {
     constexpr float longer = 10, near = 45, room_for_a_car = 3.5f;  // m
-    const auto link = lane.locate_point(thing.position), link_of_car = lane.locate_point(car);
+    const auto link = lane.locate_point(thing.position);
     if (!link) return thing;
 
     const V3 way = lane.end(*link).position - lane.start(*link).position;
     const V3 ahead = qv_math::direction_or({way.x, 0, way.z}, {0, 0, 1}), up = {0, 1, 0}, right = cross(up, ahead);
     V3 half = {reach_along(thing, right), reach_along(thing, up), reach_along(thing, ahead) + longer};
     V3 middle = thing.position;
-    if (link_of_car && length(thing.position - car) < near) {
-        const qv_ai::Room room = room_beside(lane, *link, thing.position), own = room_beside(lane, *link_of_car, car);
-        const bool is_right = own.left - own.right > room.left - room.right;
-        const float open = (is_right ? room.right : room.left) - half.x;
-        const float closed = (is_right ? room.left : room.right) - half.x;
+    if (driver_offset && distance < near) {
+        const qv_ai::LanePos place = lane.position_on(*link, thing.position);
+        const float offset = offset_from_middle(lane, place), half_road = lane.width_at(place) / 2;
+        const float side = *driver_offset > offset ? 1 : -1;
+        const float open = half_road - side * offset - half.x, closed = half_road + side * offset - half.x;
         if (open > room_for_a_car && closed > 0) {
             half.x += closed / 2;
-            middle = middle + right * (is_right ? -closed / 2 : closed / 2);
+            middle = middle - right * (side * closed / 2);
         }
     }
     return {.id = thing.id, .position = middle, .axes = {right, up, ahead}, .box = {-half, half}};
@@ -236,18 +237,27 @@ qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_drivi
     return {others_, racers_, racer};
 }
 
-// A driver heeds only so many things. What lies behind him must not count among them, nor what hangs above his road:
-// whole buildings fall in pieces.
+// A driver heeds only so many things: the nearest of those that do not lie behind him, nor hang above his road. Whole
+// buildings fall in pieces.
 void Ai::add_things_ahead(const qv_math::Tf& car) {
     constexpr float reach = 100, passed = 5, headroom = 3, steepest = 0.15f;  // m, and the rise of a road
     const V3 nose = car.q.rotate({0, 0, 1});
+    ahead_.clear();
     for (const qv_ai::ObstacleSource& thing : obstacles) {
         const V3 way = thing.position - car.p;
         const float distance = length(way);
         if (distance > reach || dot(way, nose) < -passed - reach_along(thing, nose)) continue;
         if (way.y - reach_along(thing, {0, 1, 0}) < headroom + steepest * distance)
-            others_.push_back(roadblock(shared.lane, thing, car.p));
+            ahead_.emplace_back(distance, &thing);
     }
+    if (ahead_.empty()) return;
+
+    std::ranges::sort(ahead_);
+    const Lane& lane = shared.lane;
+    std::optional<float> offset;
+    if (const auto link = lane.locate_point(car.p)) offset = offset_from_middle(lane, lane.position_on(*link, car.p));
+    for (const auto& [distance, thing] : ahead_ | std::views::take(qv_ai::Follower::most_near))
+        others_.push_back(roadblock(lane, *thing, distance, offset));
 }
 
 std::vector<Standing> Ai::standings(const Track& track, const Standing& player) const {

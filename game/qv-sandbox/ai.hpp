@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "qv-driving/car.hpp"
@@ -94,6 +95,7 @@ private:
     // Working memory, so that thinking allocates nothing.
     std::vector<Standing> standings_;
     std::vector<qv_ai::ObstacleSource> others_;
+    std::vector<std::pair<float, const qv_ai::ObstacleSource*>> ahead_;  // things, by their distance in m
 };
 
 }  // namespace qv_sandbox

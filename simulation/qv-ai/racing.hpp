@@ -67,6 +67,9 @@ struct FollowTarget {
 // go. A path is laid anew every few metres.
 class Follower {
 public:
+    // Of the cars and things near by it heeds so many, the first of the list: far more than any start grid has places.
+    static constexpr std::size_t most_near = 64;
+
     struct PathPoint {
         V3 position;
         V3 direction;
@@ -113,8 +116,7 @@ private:
     BoundedList<PathPoint, advances + 5> path_;
     std::array<Sample, 25> samples_ = {};  // the path's curve, at least 3 m apart; the car is the first
     Grid grid_;
-    static constexpr std::size_t most_near = 64;  // far more than any start grid has places
-    BoundedList<Body, most_near> near_;           // the cars within 100 m, then the things there
+    BoundedList<Body, most_near> near_;  // the cars within 100 m, then the things there
     BoundedList<Tracked, most_near> tracked_;
 
     // Metres from the racing line. The second one holds while cars are in the way; the first step makes for the line.
