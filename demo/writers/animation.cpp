@@ -3,7 +3,19 @@
 #include <algorithm>
 #include <stdexcept>
 
+#include "writers/functions.hpp"
+
 namespace demo {
+
+std::array<float, 4> turn_about(const Point& axis, float angle) {
+    const Point part = sin(angle / 2) * axis;
+    return {part[0], part[1], part[2], cos(angle / 2)};
+}
+
+Point turned(const Point& point, const Point& axis, float angle) {
+    const float along = point[0] * axis[0] + point[1] * axis[1] + point[2] * axis[2];
+    return cos(angle) * point + sin(angle) * cross(axis, point) + ((1 - cos(angle)) * along) * axis;
+}
 
 namespace {
 

@@ -19,6 +19,10 @@ struct BonePose {
     bool operator==(const BonePose&) const = default;
 };
 
+// A turn about an axis of length 1: as poses hold it, and where it takes a point.
+std::array<float, 4> turn_about(const Point& axis, float angle);
+Point turned(const Point& point, const Point& axis, float angle);
+
 struct Bone {
     std::string name;
     int parent = -1;              // an earlier bone; -1: none

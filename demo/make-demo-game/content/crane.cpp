@@ -68,15 +68,6 @@ Swing swing_at(float time) {
     return {turned, -slack * atan2(push, gravity), Crane::height - ground_under(turned) - under - 2 * half_load[1]};
 }
 
-std::array<float, 4> turn_about(const Point& axis, float angle) {
-    const Point part = sin(angle / 2) * axis;
-    return {part[0], part[1], part[2], cos(angle / 2)};
-}
-Point turned(const Point& point, const Point& axis, float angle) {
-    const float along = point[0] * axis[0] + point[1] * axis[1] + point[2] * axis[2];
-    return cos(angle) * point + sin(angle) * cross(axis, point) + ((1 - cos(angle)) * along) * axis;
-}
-
 // ---- Its bones: each but the first goes with the jib.
 
 enum Bones { mast, jib, rope, load, bone_count };
@@ -221,31 +212,20 @@ powerplay::Timeline timeline() {
     };
     return {.id = name,
             .seconds = seconds + 1,
-            .effects = {
-                {.name = "begin",
-                 .type = 2,
-                 .start = 0,
-                 .end = seconds,
-                 .more = {powerplay::event("HidePreTimelineModels", {{"Model0", "standing_crane"}})}},
-                {.name = standing_crane, .type = 5, .start = 0, .end = seconds, .event = "standing_crane"},
-                {.name = swinging_crane_model, .type = 5, .start = 0, .end = seconds, .event = "swinging_crane"},
-                {.name = "danger",
-                 .type = 13,
-                 .start = crossing_begins,
-                 .end = crossing_ends,
-                 .more = {powerplay::matrix("Transform", danger), half_extents}},
-                // The brake burns out.
-                {.name = "effects\\embers.cat", .type = 0, .start = 0, .end = 1.2f, .position = {0, Crane::height, 0}},
-                sound("BRAKE", 0, {0, Crane::height, 0}),
-                sound("LANDING", landing, placed({}, load, swing_at(landing))),
-                dust_at(-half_load[0]),
-                dust_at(half_load[0]),
-                {.name = "end",
-                 .type = 2,
-                 .start = seconds,
-                 .end = seconds + 1,
-                 .more = {powerplay::event("ShowPostTimelineModels", {{"Model0", "stopped_crane"}})}},
-                {.name = stopped_crane, .type = 5, .start = seconds, .end = seconds + 1, .event = "stopped_crane"}}};
+            .effects = in_stages(
+                {standing_crane, "standing_crane"}, {swinging_crane_model, "swinging_crane"},
+                {stopped_crane, "stopped_crane"}, seconds,
+                {{.name = "danger",
+                  .type = 13,
+                  .start = crossing_begins,
+                  .end = crossing_ends,
+                  .more = {powerplay::matrix("Transform", danger), half_extents}},
+                 // The brake burns out.
+                 {.name = "effects\\embers.cat", .type = 0, .start = 0, .end = 1.2f, .position = {0, Crane::height, 0}},
+                 sound("BRAKE", 0, {0, Crane::height, 0}),
+                 sound("LANDING", landing, placed({}, load, swing_at(landing))),
+                 dust_at(-half_load[0]),
+                 dust_at(half_load[0])})};
 }
 
 powerplay::Timeline dust() {

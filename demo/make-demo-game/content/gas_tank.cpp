@@ -68,17 +68,12 @@ Point hinge() {
     return GasTank::half_width * ahead_of(gas_tank().heading);
 }
 
-// Turned about the line through the feet that hold.
-Point tipped(const Point& point, float angle) {
-    const Point axis = cross({0, 1, 0}, ahead_of(gas_tank().heading));
-    const Point arm = point - hinge();
-    const float along = arm[0] * axis[0] + arm[1] * axis[1] + arm[2] * axis[2];
-    return hinge() + cos(angle) * arm + sin(angle) * cross(axis, arm) + ((1 - cos(angle)) * along) * axis;
+// The line through the feet that hold.
+Point axis() {
+    return left_of(gas_tank().heading);
 }
-
-BonePose pose_at(float angle) {
-    const Point axis = sin(angle / 2) * cross({0, 1, 0}, ahead_of(gas_tank().heading));
-    return {tipped({}, angle), {axis[0], axis[1], axis[2], cos(angle / 2)}};
+Point tipped(const Point& point, float angle) {
+    return hinge() + turned(point - hinge(), axis(), angle);
 }
 
 // ---- The models
@@ -141,7 +136,7 @@ ModelPart fallen_part() {
 // Its only bone is the tank with its legs.
 AnimatedModel animated_tank() {
     Bone bone = {.name = "joint_tank", .poses = {}};
-    for (const float angle : fall().angles) bone.poses.push_back(pose_at(angle));
+    for (const float angle : fall().angles) bone.poses.push_back({tipped({}, angle), turn_about(axis(), angle)});
     const Point& foot = gas_tank().foot;
     constexpr float half_tank = 0.8f * GasTank::radius, half_legs = (GasTank::height - GasTank::radius) / 2;
     return {.path = falling_tank,
@@ -175,36 +170,25 @@ powerplay::Timeline timeline() {
     const XmlElement half_extents("HalfExtents", {{"X", xml::number(x)}, {"Y", xml::number(y)}, {"Z", xml::number(z)}});
     return {.id = tank,
             .seconds = end + 1,
-            .effects = {{.name = "begin",
-                         .type = 2,
-                         .start = 0,
-                         .end = end,
-                         .more = {powerplay::event("HidePreTimelineModels", {{"Model0", "standing_tank"}})}},
-                        {.name = standing_tank, .type = 5, .start = 0, .end = end, .event = "standing_tank"},
-                        {.name = falling_tank, .type = 5, .start = 0, .end = end, .event = "falling_tank"},
-                        {.name = "danger",
-                         .type = 13,
-                         .start = impact - 0.3f,
-                         .end = impact + 0.5f,
-                         .more = {powerplay::matrix("Transform", burst_on_road()), half_extents}},
-                        {.name = "blast", .type = 9, .start = impact, .end = impact + 0.5f, .event = "blast"},
-                        {.name = "explosion",
-                         .type = 8,
-                         .start = impact,
-                         .end = impact + 0.5f,
-                         .position = burst_place(),
-                         .more = {XmlElement("Audio", {{"sound_name", "PowerPlays/Explosions/GAS_TANK"},
-                                                       {"inner_radius", "40"},
-                                                       {"outer_radius", "400"}})}},
-                        burst("fireball", 0.3f),
-                        burst("embers", 0.2f),
-                        burst("black_smoke", end + 1 - impact),
-                        {.name = "end",
-                         .type = 2,
-                         .start = end,
-                         .end = end + 1,
-                         .more = {powerplay::event("ShowPostTimelineModels", {{"Model0", "fallen_tank"}})}},
-                        {.name = fallen_tank, .type = 5, .start = end, .end = end + 1, .event = "fallen_tank"}}};
+            .effects = in_stages({standing_tank, "standing_tank"}, {falling_tank, "falling_tank"},
+                                 {fallen_tank, "fallen_tank"}, end,
+                                 {{.name = "danger",
+                                   .type = 13,
+                                   .start = impact - 0.3f,
+                                   .end = impact + 0.5f,
+                                   .more = {powerplay::matrix("Transform", burst_on_road()), half_extents}},
+                                  {.name = "blast", .type = 9, .start = impact, .end = impact + 0.5f, .event = "blast"},
+                                  {.name = "explosion",
+                                   .type = 8,
+                                   .start = impact,
+                                   .end = impact + 0.5f,
+                                   .position = burst_place(),
+                                   .more = {XmlElement("Audio", {{"sound_name", "PowerPlays/Explosions/GAS_TANK"},
+                                                                 {"inner_radius", "40"},
+                                                                 {"outer_radius", "400"}})}},
+                                  burst("fireball", 0.3f),
+                                  burst("embers", 0.2f),
+                                  burst("black_smoke", end + 1 - impact)})};
 }
 
 // Cars that come along the straight in front of it.

@@ -25,6 +25,24 @@ powerplay::Trigger trigger_of(const EventBox& box, const powerplay::PowerPlay& p
 
 }  // namespace
 
+std::vector<powerplay::Effect> in_stages(const Stage& before, const Stage& moving, const Stage& after, float end,
+                                         const std::vector<powerplay::Effect>& others) {
+    constexpr int event = 2, model = 5;
+    const float last = end + 1;
+    const auto change = [](const std::string& what, const Stage& stage) {
+        return std::vector{powerplay::event(what, {{"Model0", stage.name}})};
+    };
+    std::vector<powerplay::Effect> effects = {
+        {.name = "begin", .type = event, .start = 0, .end = end, .more = change("HidePreTimelineModels", before)},
+        {.name = before.model, .type = model, .start = 0, .end = end, .event = before.name},
+        {.name = moving.model, .type = model, .start = 0, .end = end, .event = moving.name}};
+    append(effects, others);
+    effects.push_back(
+        {.name = "end", .type = event, .start = end, .end = last, .more = change("ShowPostTimelineModels", after)});
+    effects.push_back({.name = after.model, .type = model, .start = end, .end = last, .event = after.name});
+    return effects;
+}
+
 void add_powerplays(Game& game) {
     std::vector<powerplay::PowerPlay> plays;
     std::vector<powerplay::Trigger> triggers;
