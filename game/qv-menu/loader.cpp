@@ -151,8 +151,8 @@ Loader::ModelResult Loader::model_of(const Inst& instance, Bank::Overrides overr
     models_.emplace(name, *model);
     if (car_of(instance.path)) {
         constexpr std::size_t most_cars = 6;
-        std::erase(cars_, instance.path);
-        cars_.push_back(instance.path);
+        std::erase(cars_, name);
+        cars_.push_back(name);
         if (cars_.size() > most_cars) {
             models_.erase(cars_.front());
             cars_.pop_front();

@@ -70,9 +70,9 @@ private:
     std::optional<PostParams> post_params_;
     qv_world::Planar::Tweaks mirror_tweaks_;
 
-    std::map<std::string, std::shared_ptr<const LoadedModel>> models_;  // by their paths
-    std::deque<std::string> cars_;                                      // those of cars, the last shown at the end
-    std::optional<qv_world::EnvMap> place_;                             // what cars mirror
+    std::map<std::string, std::shared_ptr<const LoadedModel>> models_;  // by path and the textures replaced in them
+    std::deque<std::string> cars_;           // the names of cars there, the last shown at the end
+    std::optional<qv_world::EnvMap> place_;  // what cars mirror
 };
 
 namespace loader {
