@@ -129,8 +129,7 @@ void PowerplayLayer::tick_alone(Sim& sim) {
 
 void PowerplayLayer::step(Sim& sim, const std::vector<Racer>& racers) {
     take(powerplays_.step(sim.level.world, racers, pp_race::bodies(sim)));
-    pp_race::release_rest(sim, output_);
-    pp_race::show_obstacles(sim, powerplays_);
+    pp_race::apply(sim, powerplays_, output_);
 }
 
 void PowerplayLayer::take(qv_powerplay::Output output) {
