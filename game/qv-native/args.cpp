@@ -24,7 +24,7 @@ struct Option {
     std::string_view name;
     Field field;
     std::string_view value = {};  // as --help names it
-    std::string_view help = {};   // empty: for those who work on the engine, who look it up here
+    std::string_view help = {};   // empty: for those who work on the engine; ARCHITECTURE.md tells them
 };
 
 constexpr Option known_options[] = {

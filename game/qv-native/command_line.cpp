@@ -46,7 +46,7 @@ std::string help() {
            "  --display-rate RATE      pictures a second: original (30), match (the monitor), uncapped, or a number\n"
            "  --adapter WHICH          the graphics card: auto, part of its name, or its number in the printed list\n"
            "  --no-log                 write no session log\n\n"
-           "For work on the engine:\n" +
+           "For work on the engine, see ARCHITECTURE.md:\n" +
            sandbox::name_other_options();
 }
 

@@ -30,7 +30,11 @@ int fail(const std::string& text) {
 
 int main(int argument_count, char** argument_values) {
     const auto arguments = qv_system::arguments(argument_count, argument_values);
-    if (arguments.size() < 2) return fail("needs a game folder and a folder for the pictures");
+    if (arguments.size() < 2) {
+        return fail(
+            "usage: backdrop_look GAME_FOLDER OUT_FOLDER [slow]\n"
+            "  slow  draws as on a machine without a graphics card");
+    }
     const auto game = qv_base::path_from_utf8(arguments[0]), out = qv_base::path_from_utf8(arguments[1]);
     const auto file = qv_base::read_file(game / "data/resident.ark");
     const auto resident = file ? qv_assets::ark::MemArk::create(*file) : std::nullopt;
