@@ -25,8 +25,8 @@ add_compile_options($<$<CONFIG:Release>:-Wno-maybe-uninitialized> $<$<CONFIG:Rel
 if(CMAKE_CXX_COMPILER_VERSION VERSION_LESS 13)
   add_compile_options(-Werror)
 else()
-  # (Beside the address checks, g++ 14 sees both of these faults in the standard library's own types.)
-  add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds)
+  # (g++ 14 sees these faults in the standard library's own types.)
+  add_compile_options(-Wno-maybe-uninitialized -Wno-array-bounds -Wno-stringop-overread -Wno-free-nonheap-object)
 endif()
 if(QV_CHECKED)
   # Left out are the checks whose faults the address checks find as well, at the access; they double the build's time.
