@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "qv-driving/havok_file.hpp"
 #include "qv-driving/orientation.hpp"
@@ -128,7 +129,15 @@ class ShapeReader {
 public:
     ShapeReader(HavokFile& file, bool with_meshes) : file_(file), with_meshes_(with_meshes) {}
 
+    // Many bodies may have the same one. It is read once: the file's memory limit counts on it.
     std::optional<Shape> read(hkx::Place place, std::string_view class_name) {
+        const auto [known, is_new] = shapes_.try_emplace(place);
+        if (is_new) known->second = build(place, class_name);
+        return known->second;
+    }
+
+private:
+    std::optional<Shape> build(hkx::Place place, std::string_view class_name) {
         const auto shape = file_.follow(place, class_name);
         if (!shape) return std::nullopt;
         if (class_name == "hkpBoxShape") return box(*shape);
@@ -138,7 +147,6 @@ public:
         return std::nullopt;
     }
 
-private:
     // A hull takes long to find, and a level has many props of a kind: those share theirs.
     std::optional<Shape> hull(std::vector<V3> points) {
         constexpr std::size_t most_points = 256;
@@ -156,6 +164,7 @@ private:
 
     HavokFile& file_;
     const bool with_meshes_;
+    std::map<hkx::Place, std::optional<Shape>> shapes_;
     std::vector<Hull> hulls_;
 };
 

@@ -176,8 +176,8 @@ TEST(LevelProps, HaveTheShapeOfTheFile) {
     }
 }
 
-// A body made of one triangle that the shape carries itself.
-Bytes storage_mesh_file(std::vector<std::uint32_t> indices, int triangle_count) {
+// Bodies that share one shape, which carries its triangles itself.
+Bytes storage_mesh_file(std::vector<std::uint32_t> indices, std::size_t triangle_count, int bodies = 1) {
     Havok pack(demo::havok_physics_classes());
     const std::vector<float> vertices = {0, 0, 0, 0, 0, 0, 2, 0, 2, 0, 0, 0};
     const auto storage =
@@ -188,8 +188,10 @@ Bytes storage_mesh_file(std::vector<std::uint32_t> indices, int triangle_count) 
                                 {"meshstorage", HavokValue::List{storage}}});
     const auto tree = pack.add(props::mesh_class, {{"child", Struct{{"childShape", mesh}}}});
     const HavokValue unturned = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-    pack.add("hkpRigidBody", {{"collidable", Struct{{"shape", tree}}},
-                              {"motion", Struct{{"motionState", Struct{{"transform", unturned}}}}}});
+    for (int i = 0; i < bodies; ++i) {
+        pack.add("hkpRigidBody", {{"collidable", Struct{{"shape", tree}}},
+                                  {"motion", Struct{{"motionState", Struct{{"transform", unturned}}}}}});
+    }
     return pack.write();
 }
 
@@ -208,6 +210,15 @@ TEST(LevelProps, HaveTrianglesOnlyWhereTheyAreWanted) {
 
     EXPECT_FALSE(props::parse_bodies_meshes(storage_mesh_file({0, 1, 2, 0}, 2))->at(0).shape) << "too few indices";
     EXPECT_FALSE(props::parse_bodies_meshes(storage_mesh_file({0, 1, 3, 0}, 1))->at(0).shape) << "no such vertex";
+}
+
+TEST(LevelProps, MayAllShareOneLargeShape) {
+    constexpr std::size_t triangles = 5000;
+    std::vector<std::uint32_t> indices;
+    for (std::size_t i = 0; i < triangles; ++i) indices.insert(indices.end(), {0, 1, 2, 0});
+    const auto bodies = props::parse_bodies_meshes(storage_mesh_file(indices, triangles, 100));
+    ASSERT_TRUE(bodies) << bodies.error();
+    for (const PropBody& body : *bodies) ASSERT_TRUE(body.shape);
 }
 
 // Whatever a file says, the world that is built from it can be stepped.
