@@ -86,6 +86,7 @@ std::expected<std::optional<MeshPack>, std::string> mesh::parse(std::span<const 
 
     MeshPack pack;
     std::vector<std::optional<Subpart>> subparts(slots->size());
+    std::optional<hkx::Place> known_body;  // mostly all subparts name the same one
     for (const hkx::Object& object : file->pack.objects) {
         if (object.class_name != "HavokMaterialExport") continue;
         const auto material_export = file->follow(object.place, object.class_name);
@@ -97,7 +98,10 @@ std::expected<std::optional<MeshPack>, std::string> mesh::parse(std::span<const 
         subpart->listed = read_listed((*slots)[slot]);
         subparts[slot] = std::move(*subpart);
 
-        if (const auto body = file->follow(material_export->pointer("rigidBody"), "hkpRigidBody")) {
+        const auto body_place = material_export->pointer("rigidBody");
+        if (!body_place || body_place == known_body) continue;
+        if (const auto body = file->follow(body_place, "hkpRigidBody")) {
+            known_body = body_place;
             const auto [friction, restitution] = surface_of(*body);
             pack.name = body->text("name");
             pack.friction = friction;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/town.hpp"
@@ -130,6 +132,24 @@ TEST(LevelMesh, TakesTheLastExportOfASubpart) {
     const auto pack = mesh::parse(mesh_file(1, {triangle_export(0, {}), triangle_export(0, {0, 1, 2})}));
     ASSERT_TRUE(pack && *pack);
     EXPECT_EQ((*pack)->subparts.at(0).triangles.size(), 1u);
+}
+
+TEST(LevelMesh, MayBeManySmallSubpartsOfOneBody) {
+    constexpr std::size_t subparts = 1000;
+    std::vector<demo::HavokClass> classes = demo::havok_physics_classes();
+    const auto body_class = std::ranges::find(classes, "hkpRigidBody", &demo::HavokClass::name);
+    for (int i = 0; i < 200; ++i) body_class->members.push_back({"number" + std::to_string(i), demo::HavokType::real});
+    Havok pack(std::move(classes));
+    pack.add("hkpExtendedMeshShape", {{"trianglesSubparts", HavokValue::List(subparts, Struct())}});
+    const auto body = pack.add("hkpRigidBody", {{"material", Struct{{"friction", 0.75f}}}});
+    for (std::size_t i = 0; i < subparts; ++i) {
+        Struct values = triangle_export(static_cast<int>(i), {0, 1, 2});
+        values.fields.push_back({"rigidBody", body});
+        pack.add("HavokMaterialExport", values);
+    }
+    const auto mesh = mesh::parse(pack.write());
+    ASSERT_TRUE(mesh) << mesh.error();
+    EXPECT_EQ((*mesh)->friction, 0.75f);
 }
 
 TEST(LevelProps, StandWhereTheFilePutsThem) {
