@@ -109,8 +109,7 @@ void Visual::render(const qv_gpu::TextureView& output, const qv_sandbox::FrameVi
     mirror_place(frame);
     lap("reflection");
     level_->scene.set_sector_levels(frame.levels);
-    std::vector<SceneView> drawn = place(frame, frame.camera, ViewSlot::Main);
-    place_sky(frame, drawn);
+    const std::vector<SceneView> drawn = place(frame, frame.camera, ViewSlot::Main);
     if (frame.is_finished) step_post(frame.placement);
     lap("place");
 
@@ -167,19 +166,21 @@ std::vector<SceneView> Visual::place(const Frame& frame, const Camera& camera, V
     std::vector<SceneView> drawn = {{&level_->scene, &camera}};
     level_->scene.set_camera_for(camera, {}, slot);
     cars_->place(camera, slot, frame.placement.cars, radius_of(frame.placement), drawn);
+    if (slot == ViewSlot::Main) place_sky(camera, drawn);
     if (trucks_) trucks_->place(camera, slot, frame.placement.trucks, drawn);
     if (powerplays_) powerplays_->place(camera, slot, drawn);
     return drawn;
 }
 
-// The sky goes with the eye, and comes last: most of it is hidden.
-void Visual::place_sky(const Frame& frame, std::vector<SceneView>& drawn) {
+// The sky goes with the eye. It comes after the level and the cars, which hide most of it, but before helicopters and
+// power plays: their glass and smoke leave no depth, and the sky would cover them.
+void Visual::place_sky(const Camera& camera, std::vector<SceneView>& drawn) {
     if (!sky_) return;
-    const V3 place = frame.camera.position + V3{0, rig_->sky_height, 0};
-    sky_->set_camera_for(frame.camera,
+    const V3 place = camera.position + V3{0, rig_->sky_height, 0};
+    sky_->set_camera_for(camera,
                          M4::turn_about_y(rig_->sky_rotation * qv_math::radians_per_degree) * M4::translation(place),
                          ViewSlot::Main);
-    drawn.push_back({&*sky_, &frame.camera});
+    drawn.push_back({&*sky_, &camera});
 }
 
 void Visual::step_post(const qv_sandbox::CarPlacement& placement) {

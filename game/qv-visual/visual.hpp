@@ -92,7 +92,7 @@ private:
     std::optional<qv_scene::ShadowInput> draw_shadows(const Frame& frame);
     void mirror_place(const Frame& frame);
     std::vector<qv_scene::SceneView> place(const Frame& frame, const qv_scene::Camera& camera, qv_scene::ViewSlot slot);
-    void place_sky(const Frame& frame, std::vector<qv_scene::SceneView>& drawn);
+    void place_sky(const qv_scene::Camera& camera, std::vector<qv_scene::SceneView>& drawn);
     void step_post(const qv_sandbox::CarPlacement& placement);
     void draw_models(Frame& frame, std::span<const qv_scene::SceneView> drawn);
     void light(Frame& frame, std::span<const qv_scene::SceneView> drawn,

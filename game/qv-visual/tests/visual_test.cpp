@@ -6,6 +6,7 @@
 #include "qv-gpu/tests/gpu_fixture.hpp"
 #include "qv-system/testing/environment.hpp"
 #include "qv-visual/offscreen.hpp"
+#include "writers/materials.hpp"
 #include "writers/models.hpp"
 #include "writers/places.hpp"
 
@@ -90,6 +91,40 @@ TEST_F(DrawnRace, HasADisplayOnDemand) {
         return run(whole_game(), {.width = 96, .height = 54, .frames = 1, .hud = hud}, 1).shots.at(0).png;
     };
     EXPECT_NE(picture(true), picture(false));
+}
+
+// What leaves no depth, such as smoke, would be gone if the sky were drawn later.
+TEST_F(DrawnRace, ShowsWhatFliesBeforeTheSky) {
+    auto subjects = race;
+    subjects.push_back([](demo::Game& game) {
+        auto& resident = game.archives[demo::resident_archive];
+        const demo::ShaderStage placed = {.assembly = R"(vs_3_0
+            dcl_position v0
+            dcl_position o0
+            dp4 o0.x, v0, c0
+            dp4 o0.y, v0, c1
+            dp4 o0.z, v0, c2
+            dp4 o0.w, v0, c3)",
+                                          .constants = {{"TransViewProj", "c0", 4}}};
+        const demo::ShaderStage red = {.assembly = "ps_3_0\ndef c0, 1, 0, 0, 1\nmov oC0, c0"};
+        resident.push_back({"red.cxf", demo::materials::write_shaders({{"0red", placed, red}})});
+        resident.push_back({"red.irds", demo::materials::write({{.name = "red", .shader = "0red"}})});
+        demo::ModelPart smoke = {.material = "red", .pass = "decal_alphatest"};
+        smoke.box({0, 0, 0}, {5, 5, 5});
+        std::ranges::find_if(resident, [](const auto& entry) {
+            return entry.path.ends_with("helicopter_bell206b_01.model");
+        })->contents = demo::models::write({smoke});
+    });
+    const DemoGame game(subjects);
+    const qv_sandbox::Options options = {.mode = "HelicopterSurvival"};
+    Visual visual(device, {qv_gpu::TextureFormat::Rgba8Unorm, 64, 36, caps}, game.archives, options, 1);
+    qv_sandbox::FrameView frame = game.start({}).frame(1);
+    frame.camera.basis = {{1, 0, 0}, {0, 0, -1}, {0, 1, 0}};  // looks up
+    frame.placement.trucks = {qv_math::M4::translation(frame.camera.position + qv_math::V3{0, 20, 0})};
+    const qv_gpu::Texture target = create_target(64, 36);
+    constexpr std::uint32_t plain_colours = 5;
+    visual.render(target.view(), frame, {}, plain_colours);
+    EXPECT_EQ(texels_of(target)[18 * 64 + 32], (Texel{255, 0, 0, 255}));
 }
 
 // The effects in the camera belong to one size of the picture.
