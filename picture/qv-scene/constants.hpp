@@ -28,7 +28,8 @@ public:
     };
 
     // Takes the registers of one shader, up to the last that it reads, and returns where its window lies, in bytes.
-    // Shaders with the same registers and references get the same window.
+    // Shaders with the same registers and references get the same window. Where references share registers, the later
+    // one counts.
     std::uint32_t add(std::span<const qv_math::V4> registers, const std::vector<Reference>& references);
 
     // Makes the buffer. Nothing can be added afterwards.
@@ -56,10 +57,16 @@ private:
         Value last;  // what the registers hold now
         std::vector<std::uint32_t> registers;
     };
+    // A window in which references share registers: all of them are written anew, in their order.
+    struct SharedWindow {
+        std::uint32_t start = 0;  // register
+        std::vector<Reference> references;
+    };
 
     std::vector<qv_math::V4> registers_;
     std::map<std::uint64_t, std::uint32_t> windows_;                   // by a hash of all that makes them up
     std::map<std::pair<std::string, std::uint32_t>, Target> targets_;  // by name and count
+    std::vector<SharedWindow> shared_windows_;
     std::uint64_t uploaded_ = 0;
     qv_gpu::Buffer buffer_;
     qv_gpu::BindGroup vertex_constants_, pixel_constants_;

@@ -316,6 +316,23 @@ TEST_F(SceneTest, ConstantsOfTheEngineReachTheShadersByName) {
     EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{0, 102, 0, 255}));
 }
 
+TEST_F(SceneTest, OfTwoConstantsInOneRegisterTheLastCounts) {
+    const demo::ShaderStage pixels = {.assembly = tinted.assembly,
+                                      .constants = {{"under", "c0", 1}, {"over", "c0", 1}}};
+    add_shaders({{"0double", plain_vertices, pixels}});
+    add_materials({{.name = "wall", .shader = "0double"}});
+    Scene scene(device);
+    add(scene, {square("wall", "opaque", 0.5f)});
+    scene.finish();
+    const Targets targets(device, 1, 1);
+    scene.set_engine_constant("over", {{0, 1, 0, 1}});
+    for (const float red : {1.0f, 0.5f}) {  // also when only the other one changes
+        scene.set_engine_constant("under", {{red, 0, 0, 1}});
+        draw(scene, targets);
+        EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{0, 255, 0, 255}));
+    }
+}
+
 TEST_F(SceneTest, WindowsShowWhatOtherScenesHaveBehindThem) {
     add_shaders({{"0tinted", plain_vertices, tinted}});
     add_materials({tinted_material("window", {1, 0, 0, 0.2f}), tinted_material("sky", {0, 0, 1, 1})});
