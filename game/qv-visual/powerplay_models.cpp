@@ -95,8 +95,8 @@ public:
         Model model = {.scene = Scene(device_, {}, built_)};
         Scene& scene = model.scene;
         const auto system = library_.system_for_model(name);
-        if (system && library_.pack.systems[*system].skeleton) {
-            model.bones = library_.pack.systems[*system].skeleton->bones.size();
+        if (system && library_.pack.systems[*system].animation->skeleton) {
+            model.bones = library_.pack.systems[*system].animation->skeleton->bones.size();
             scene.set_deform_points(powerplay_models::rows({}, model.bones));  // it may stand there before it moves
         }
         scene.set_engine_constant("gbuffer_MotionID", {{1, 0, 0, 0}});

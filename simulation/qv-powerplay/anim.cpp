@@ -125,17 +125,26 @@ std::vector<Clip> clips(HavokFile& file, const Value& container) {
     return clips;
 }
 
-AnimatedSystem animated_system(HavokFile& file, const Value& data) {
-    AnimatedSystem system = {.file_name = std::string(data.text("fileName")),
-                             .event_name = std::string(data.text("eventName")),
-                             .id = integer(data, "id"),
-                             .bone_indices = integers<std::int32_t>(data, "boneIndices")};
-    if (const auto container = file.follow(data.pointer("animContainer"), "hkaAnimationContainer")) {
-        system.skeleton = first_skeleton(file, *container);
-        system.clips = clips(file, *container);
+// Reads each animation once, however many systems have it.
+class AnimationReader {
+public:
+    explicit AnimationReader(HavokFile& file) : file_(file) {}
+
+    std::shared_ptr<const Animation> read(std::optional<Place> place) {
+        std::shared_ptr<const Animation>& known = animations_[place];
+        if (known) return known;
+        Animation animation;
+        if (const auto container = file_.follow(place, "hkaAnimationContainer")) {
+            animation.skeleton = first_skeleton(file_, *container);
+            animation.clips = clips(file_, *container);
+        }
+        return known = std::make_shared<const Animation>(std::move(animation));
     }
-    return system;
-}
+
+private:
+    HavokFile& file_;
+    std::map<std::optional<Place>, std::shared_ptr<const Animation>> animations_;
+};
 
 // ---- Bodies
 
@@ -191,8 +200,14 @@ std::expected<Pack, std::string> anim::read(std::span<const std::uint8_t> bytes)
         return qv_level::collision::user_datas(file.pack, file.reflection, class_name);
     };
     Pack pack;
-    for (const Value& data : user_datas("HavokAnimatedSystemExportUserData"))
-        pack.systems.push_back(animated_system(file, data));
+    AnimationReader animations(file);
+    for (const Value& data : user_datas("HavokAnimatedSystemExportUserData")) {
+        pack.systems.push_back({.file_name = std::string(data.text("fileName")),
+                                .event_name = std::string(data.text("eventName")),
+                                .id = integer(data, "id"),
+                                .bone_indices = integers<std::int32_t>(data, "boneIndices"),
+                                .animation = animations.read(data.pointer("animContainer"))});
+    }
     const auto systems = system_names(file);
     for (const Value& data : user_datas("HavokAnimatedRigidBodyExportUserData")) {
         auto body = animated_body(file, data, systems);

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <expected>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -29,13 +30,17 @@ struct Clip {
     std::expected<Spline, std::string> decode() const { return Spline::parse(raw); }
 };
 
+struct Animation {
+    std::optional<Skeleton> skeleton;
+    std::vector<Clip> clips;
+};
+
 struct AnimatedSystem {
     std::string file_name;
     std::string event_name;  // its name: the model's path, with "_animation" behind it
     std::int32_t id = 0;
     std::vector<std::int32_t> bone_indices;
-    std::optional<Skeleton> skeleton;
-    std::vector<Clip> clips;
+    std::shared_ptr<const Animation> animation;  // never null; models of a kind may have the same one
 
     std::string key() const;  // the path of the model that it moves, without ".model"
 };

@@ -31,8 +31,9 @@ std::vector<Link> bodies::bind(World& world, const Library& library, std::size_t
                                std::span<const Affine> rest_palette) {
     const AnimatedSystem& animated = qv_base::at(library.pack.systems, system, "animated system");
     std::vector<Link> links;
-    if (!animated.skeleton) return links;
-    const std::vector<std::string>& bones = animated.skeleton->bones;
+    const std::optional<Skeleton>& skeleton = animated.animation->skeleton;
+    if (!skeleton) return links;
+    const std::vector<std::string>& bones = skeleton->bones;
     for (const AnimatedBody& body : library.pack.bodies) {
         if (body.system != animated.event_name) continue;
         const auto bone = std::ranges::find(bones, "joint_" + body.name.substr(body.name.rfind('|') + 1));

@@ -89,6 +89,15 @@ std::expected<void, std::string> read(const LevelArchives& archives, const Level
     return {};
 }
 
+Motion motion_of(const Animation& animation) {
+    Motion motion;
+    if (!animation.clips.empty()) {
+        if (auto decoded = animation.clips.front().decode()) motion.spline = std::move(*decoded);
+    }
+    if (animation.skeleton) motion.inverse_bind = pose::inverse_bind(*animation.skeleton);
+    return motion;
+}
+
 std::expected<void, std::string> read_bodies(const LevelArchives& archives, Library& library) {
     const LevelFile file = {LevelFile::PowerplayBodies, library.subtrack};
     const std::string path = file.path(archives.level_name);
@@ -104,12 +113,11 @@ std::expected<void, std::string> read_bodies(const LevelArchives& archives, Libr
     library.pack = std::move(*pack);
     library.props = std::move(*props);
     library.parts = std::move(*parts);
+    std::map<const Animation*, std::shared_ptr<const Motion>> motions;
     for (const AnimatedSystem& system : library.pack.systems) {
-        std::optional<Spline>& spline = library.splines.emplace_back();
-        if (!system.clips.empty()) {
-            if (auto decoded = system.clips.front().decode()) spline = std::move(*decoded);
-        }
-        library.inverse_binds.push_back(system.skeleton ? pose::inverse_bind(*system.skeleton) : std::vector<Affine>());
+        std::shared_ptr<const Motion>& motion = motions[system.animation.get()];
+        if (!motion) motion = std::make_shared<const Motion>(motion_of(*system.animation));
+        library.motions.push_back(motion);
     }
     return {};
 }
@@ -169,7 +177,7 @@ void link(Library& library) {
 
 std::optional<std::size_t> system_with_key(const Pack& pack, std::string_view key) {
     for (std::size_t i = 0; i < pack.systems.size(); ++i) {
-        if (!pack.systems[i].clips.empty() && pack.systems[i].key() == key) return i;
+        if (!pack.systems[i].animation->clips.empty() && pack.systems[i].key() == key) return i;
     }
     return std::nullopt;
 }
@@ -211,11 +219,11 @@ std::optional<std::size_t> Library::timeline_for(std::string_view name) const {
 }
 
 Pose Library::pose_at(std::size_t system, float time, const V3& model_offset) const {
-    const AnimatedSystem& animated = pack.systems[system];
-    if (!animated.skeleton || !splines[system]) return {};
-    Pose pose = {.palette = pose::palette(*animated.skeleton, splines[system]->sample(time),
-                                          animated.clips.front().track_to_bone)};
-    pose.skin = pose::skin(pose.palette, inverse_binds[system], model_offset);
+    const auto& [skeleton, clips] = *pack.systems[system].animation;
+    const auto& [spline, inverse_bind] = *motions[system];
+    if (!skeleton || !spline) return {};
+    Pose pose = {.palette = pose::palette(*skeleton, spline->sample(time), clips.front().track_to_bone)};
+    pose.skin = pose::skin(pose.palette, inverse_bind, model_offset);
     return pose;
 }
 

@@ -83,6 +83,12 @@ struct Timeline {
     bool looping = false;
 };
 
+// An animation, ready to be played.
+struct Motion {
+    std::optional<Spline> spline;      // the first of its clips
+    std::vector<Affine> inverse_bind;  // see pose::inverse_bind
+};
+
 struct Library {
     // The error is for people. What the level lacks is empty; what is there but cannot be read is an error.
     static std::expected<std::shared_ptr<const Library>, std::string> build(
@@ -109,8 +115,7 @@ struct Library {
     std::vector<PowerplayDef> definitions;
 
     Pack pack;
-    std::vector<std::optional<Spline>> splines;      // by animated system: its first animation
-    std::vector<std::vector<Affine>> inverse_binds;  // by animated system: see pose::inverse_bind
+    std::vector<std::shared_ptr<const Motion>> motions;  // by animated system; the same one for the same animation
     qv_level::collision::PowerplayParts parts;
     std::vector<qv_driving::PropBody> props;  // the bodies
 

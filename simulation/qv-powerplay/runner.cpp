@@ -157,7 +157,7 @@ Piece Runner::piece_of(const EffectId& id, const Player& player, float time, Eff
                    .pose = state.final_pose ? state.final_pose : without_bones};
     if (state.final_pose || !effect.system) return piece;
     piece.pose = std::make_shared<const Pose>(library_->pose_at(*effect.system, piece.time, effect.model_offset));
-    const auto& spline = library_->splines[*effect.system];
+    const auto& spline = library_->motions[*effect.system]->spline;
     if (!spline || piece.time >= spline->duration) state.final_pose = piece.pose;
     return piece;
 }

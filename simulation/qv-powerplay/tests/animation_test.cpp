@@ -197,15 +197,16 @@ TEST(AnimatedSystems, AreReadWithTheirBodies) {
     ASSERT_EQ(pack->systems.size(), 1u);
     const AnimatedSystem& system = pack->systems[0];
     EXPECT_EQ(system.key(), "props/lift");
-    ASSERT_TRUE(system.skeleton);
-    EXPECT_THAT(system.skeleton->bones, testing::ElementsAre("root", "joint_cabin"));
-    EXPECT_THAT(system.skeleton->parents, testing::ElementsAre(-1, 0));
-    expect_near(system.skeleton->reference_pose.at(1).translation, {2, 0, 0});
+    const auto& [skeleton, clips] = *system.animation;
+    ASSERT_TRUE(skeleton);
+    EXPECT_THAT(skeleton->bones, testing::ElementsAre("root", "joint_cabin"));
+    EXPECT_THAT(skeleton->parents, testing::ElementsAre(-1, 0));
+    expect_near(skeleton->reference_pose.at(1).translation, {2, 0, 0});
 
-    const auto spline = system.clips.at(0).decode();
+    const auto spline = clips.at(0).decode();
     ASSERT_TRUE(spline) << spline.error();
     EXPECT_EQ(spline->duration, 1);
-    const auto palette = pose::palette(*system.skeleton, spline->sample(0.5f), system.clips[0].track_to_bone);
+    const auto palette = pose::palette(*skeleton, spline->sample(0.5f), clips[0].track_to_bone);
     expect_near(palette.at(1).t, {2, 1 + 1.5f, 0}, 1e-3f);
 
     ASSERT_EQ(pack->bodies.size(), 1u);
@@ -218,12 +219,23 @@ TEST(AnimatedSystems, AreReadWithTheirBodies) {
         auto read = anim::read(bytes);
         if (read) {
             for (const AnimatedSystem& damaged : read->systems) {
-                if (damaged.clips.empty()) continue;
-                if (const auto clip = damaged.clips[0].decode()) clip->sample(0.5f);
+                if (damaged.animation->clips.empty()) continue;
+                if (const auto clip = damaged.animation->clips[0].decode()) clip->sample(0.5f);
             }
         }
         return read;
     });
+}
+
+TEST(AnimatedSystems, MayAllShareOneAnimation) {
+    demo::Animation animation = lift("").animation;
+    for (demo::Bone& bone : animation.bones) bone.poses.resize(200, bone.poses.back());
+    demo::Havok file(demo::havok_physics_classes());
+    const auto shared = demo::add_animation(file, animation);
+    for (int i = 0; i < 500; ++i) file.add("HavokAnimatedSystemExportUserData", {{"animContainer", shared}});
+    const auto pack = anim::read(file.write());
+    ASSERT_TRUE(pack) << pack.error();
+    for (const AnimatedSystem& system : pack->systems) ASSERT_EQ(system.animation->clips.size(), 1u);
 }
 
 TEST(AnimatedSystems, NeedABodyForEachAnimatedBody) {
