@@ -1,6 +1,7 @@
 #include "qv-level/collision.hpp"
 
 #include <algorithm>
+#include <map>
 
 namespace qv_level::collision {
 
@@ -59,11 +60,13 @@ public:
 
 private:
     std::optional<Value> follow(std::optional<Place> pointer, std::string_view class_name);
+    std::optional<BodyPose> read_body(Place place);
     void describe_shape(Place shape, BodyPose& pose);
 
     const Packfile& pack_;
     const Reflection& reflection_;
     hkx::reflect::MemoryLimit limit_;
+    std::map<Place, std::optional<BodyPose>> bodies_;
 };
 
 // Decodes what a pointer leads to. Nothing when it is null or its target is no such object.
@@ -99,8 +102,18 @@ std::vector<Value> ObjectReader::user_datas(std::string_view class_name) {
     return found;
 }
 
+// Many events may happen at the same body. It is decoded once; what each of them costs is a copy of its texts.
 std::optional<BodyPose> ObjectReader::body(std::optional<Place> pointer) {
-    const auto rigid_body = follow(pointer, "hkpRigidBody");
+    if (!pointer) return std::nullopt;
+    const auto [known, is_new] = bodies_.try_emplace(*pointer);
+    std::optional<BodyPose>& pose = known->second;
+    if (is_new) pose = read_body(*pointer);
+    if (pose && !limit_.take(pose->name.size() + pose->shape_class.size())) return std::nullopt;
+    return pose;
+}
+
+std::optional<BodyPose> ObjectReader::read_body(Place place) {
+    const auto rigid_body = follow(place, "hkpRigidBody");
     if (!rigid_body) return std::nullopt;
     const std::span<const float> transform = rigid_body->floats("motion", "motionState", "transform");
     if (transform.size() < 16) return std::nullopt;

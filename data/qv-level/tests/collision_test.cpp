@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
 #include "qv-base/testing/damage.hpp"
 #include "writers/havok.hpp"
 #include "writers/level_collision.hpp"
@@ -139,6 +141,18 @@ TEST(LevelCollision, SumsUpMeshesPropsAndFiles) {
     EXPECT_EQ(summary->user_tag, 5u);
     EXPECT_EQ(summary->contents_class, "CompoundBody_UD");
     EXPECT_THAT(summary->class_counts, ElementsAre(std::pair("CompoundBody_UD", 1u), std::pair("SingleBody_UD", 1u)));
+}
+
+TEST(LevelCollision, LetsManyEventsShareABody) {
+    std::vector<demo::HavokClass> classes = demo::havok_physics_classes();
+    const auto body_class = std::ranges::find(classes, "hkpRigidBody", &demo::HavokClass::name);
+    for (int i = 0; i < 200; ++i) body_class->members.push_back({"number" + std::to_string(i), demo::HavokType::real});
+    Havok writer(std::move(classes));
+    const auto body = add_body(writer, "tank", {1, 2, 3}, add_wrapped_box(writer));
+    for (int i = 0; i < 2000; ++i) writer.add("HavokAreaOfEffectExportUserData", {{"area", body}});
+    const auto parts = collision::powerplay_parts(writer.write());
+    ASSERT_TRUE(parts) << parts.error().text();
+    EXPECT_EQ(parts->areas.back().area->position, (collision::V3{1, 2, 3}));
 }
 
 // 2,000 triggers name the one body, which has a name of 20,000 letters: each of them would get a copy.
