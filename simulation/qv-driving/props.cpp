@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "qv-driving/havok_file.hpp"
 #include "qv-driving/orientation.hpp"
@@ -124,6 +125,24 @@ std::vector<V3> corners(const Value& shape) {
     return points;
 }
 
+// Of many points, those that lie farthest out to some side: at most `most` of them, whose hull is nearly that of all.
+std::vector<V3> outermost(const std::vector<V3>& points, std::size_t most) {
+    constexpr double golden_angle = 2.399963229728653;  // radians: a spiral in such steps visits a sphere evenly
+    std::set<std::size_t> kept;
+    for (std::size_t i = 0; i < most; ++i) {
+        const double angle = golden_angle * static_cast<double>(i);
+        const double height = 1 - (2 * static_cast<double>(i) + 1) / static_cast<double>(most);
+        const double radius = std::sqrt(1 - height * height);
+        const V3 side = {static_cast<float>(radius * std::cos(angle)), static_cast<float>(height),
+                         static_cast<float>(radius * std::sin(angle))};
+        const auto farthest = std::ranges::max_element(points, {}, [&](const V3& point) { return dot(point, side); });
+        kept.insert(static_cast<std::size_t>(farthest - points.begin()));
+    }
+    std::vector<V3> outer;
+    for (const std::size_t index : kept) outer.push_back(points[index]);
+    return outer;
+}
+
 // Builds the shapes of a file's bodies.
 class ShapeReader {
 public:
@@ -150,7 +169,7 @@ private:
     // A hull takes long to find, and a level has many props of a kind: those share theirs.
     std::optional<Shape> hull(std::vector<V3> points) {
         constexpr std::size_t most_points = 256;
-        if (points.size() > most_points) return std::nullopt;
+        if (points.size() > most_points) points = outermost(points, most_points);
         const auto known = std::ranges::find(hulls_, points, &Hull::points);
         if (known != hulls_.end()) return known->shape;
         auto shape = Shape::hull(points);

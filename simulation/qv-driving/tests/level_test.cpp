@@ -177,10 +177,14 @@ TEST(LevelProps, HaveTheShapeOfTheFile) {
         std::optional<V3> half_extents;  // of the box round the shape
     };
     const std::vector<demo::Point> tetrahedron = {{0, 0, 0}, {2, 0, 0}, {0, 4, 0}, {0, 0, 6}};
+    std::vector<demo::Point> lattice;
+    for (int i = 0; i < 1000; ++i)
+        lattice.push_back({static_cast<float>(i % 10), static_cast<float>(i / 10 % 10), static_cast<float>(i / 100)});
     const Case cases[] = {
         {"box", demo::BoxProp{{1, 2, 3}}, V3{1, 2, 3}},
         {"cylinder", demo::CylinderProp{2, 0.5f}, V3{0.5f, 2, 0.5f}},
         {"convex", demo::ConvexProp{tetrahedron}, V3{1, 2, 3}},
+        {"convex of 1,000 points", demo::ConvexProp{lattice}, V3{4.5f, 4.5f, 4.5f}},
         {"flat convex", demo::ConvexProp{{{0, 0, 0}, {2, 0, 0}, {0, 4, 0}, {2, 4, 0}}}, {}},
         {"box without depth", demo::BoxProp{{1, 2, 0}}, V3{1, 2, 0}},
         {"box that is a line", demo::BoxProp{{0, 2, 0}}, {}},
