@@ -62,21 +62,29 @@ MaterialTextures::MaterialTextures(const qv_gpu::Device& device, const MaterialT
 void MaterialTextures::load(std::uint32_t key, TextureLoader& loader, bool srgb) {
     const auto [entry, is_new] = textures_.try_emplace(key);
     if (!is_new) return;
+    std::shared_ptr<const GpuTexture>* const shared = loader.uploaded(key, srgb);
+    if (shared && *shared) {
+        entry->second = *shared;
+        return;
+    }
     const auto file = loader.dds(key);
     if (!file) return;
-    if (const auto image = qv_assets::texture::Dds::parse(*file))
-        entry->second = texture::upload(*device_, *image, srgb);
+    const auto image = qv_assets::texture::Dds::parse(*file);
+    if (!image) return;
+    if (auto texture = texture::upload(*device_, *image, srgb))
+        entry->second = std::make_shared<const GpuTexture>(std::move(*texture));
+    if (shared) *shared = entry->second;
 }
 
 const GpuTexture* MaterialTextures::find(std::uint32_t key) const {
     const auto found = textures_.find(key);
-    if (found != textures_.end() && found->second) return &*found->second;
+    if (found != textures_.end() && found->second) return found->second.get();
     return shared_ ? shared_->find(key) : nullptr;
 }
 
 std::size_t MaterialTextures::loaded() const {
     return static_cast<std::size_t>(
-        std::ranges::count_if(textures_, [](const auto& entry) { return entry.second.has_value(); }));
+        std::ranges::count_if(textures_, [](const auto& entry) { return entry.second != nullptr; }));
 }
 
 const qv_gpu::Sampler* MaterialTextures::sampler(const qv_materials::irds::Sampler& sampler) {

@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -87,7 +88,7 @@ private:
 
     const qv_gpu::Device* device_;
     const MaterialTextures* shared_;
-    std::map<std::uint32_t, std::optional<GpuTexture>> textures_;
+    std::map<std::uint32_t, std::shared_ptr<const GpuTexture>> textures_;
     std::map<std::array<std::uint32_t, 8>, qv_gpu::Sampler> samplers_;  // by the values of their states
     std::map<std::string, qv_gpu::TextureView, std::less<>> named_;
     std::map<std::uint32_t, Slot> slots_;  // by the register of the pixel shader

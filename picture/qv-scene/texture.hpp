@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -22,6 +23,10 @@ public:
 
     // A DDS file by the hash of the texture's name, or nothing.
     virtual std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) = 0;
+
+    // Where the texture is kept once it is on the GPU, for all scenes that ask for it. Null: each has one of its own,
+    // as it needs if it writes into it.
+    virtual std::shared_ptr<const GpuTexture>* uploaded(std::uint32_t /*name_hash*/, bool /*srgb*/) { return nullptr; }
 };
 
 namespace texture {

@@ -29,12 +29,15 @@ struct TextureContainer {
 };
 
 // Finds every texture by the hash of its name, and reads it when it is asked for. A level's textures come before
-// resident ones of the same name. The archives must outlive it.
+// resident ones of the same name. All scenes share what they take from here. The archives must outlive it.
 class Textures final : public TextureLoader {
 public:
     explicit Textures(const qv_level::RaceArchives& archives);
 
     std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) override;
+    std::shared_ptr<const GpuTexture>* uploaded(std::uint32_t name_hash, bool srgb) override {
+        return &uploaded_[{name_hash, srgb}];
+    }
 
     // Read once; null when it cannot be had.
     std::shared_ptr<const TextureContainer> container(bool resident, std::uint32_t entry_hash);
@@ -53,6 +56,7 @@ private:
     qv_level::RaceArchives archives_;
     std::unordered_map<std::uint32_t, Location> index_;
     std::map<std::pair<bool, std::uint32_t>, std::shared_ptr<const TextureContainer>> containers_;
+    std::map<std::pair<std::uint32_t, bool>, std::shared_ptr<const GpuTexture>> uploaded_;  // by name, and as sRGB
 };
 
 // Looks into one resident container first, such as that of a car, and then everywhere.

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include "qv-gpu/tests/gpu_fixture.hpp"
+#include "qv-scene/material.hpp"
 #include "writers/archive.hpp"
 #include "writers/textures.hpp"
 
@@ -73,4 +75,27 @@ TEST(Textures, AreFoundWhereverTheyLie) {
     EXPECT_EQ(red_car.dds(car), image(50));
     EXPECT_EQ(red_car.dds(wall), image(25));
     EXPECT_EQ(ScopedTextures(textures, "cars/blue.textures").dds(wall), image(25));
+}
+
+using SharedTextures = GpuTest;
+
+TEST_F(SharedTextures, LieOnTheGpuOnceForAllScenes) {
+    const CountingArk resident(
+        demo::archive::write({{"a.textures", demo::textures::container({{road, "road", image(10)}})}}));
+    const CountingArk empty(demo::archive::write({}));
+    Textures textures({&resident, &empty, &empty, &empty});
+    ScopedTextures of_a_car(textures, "a.textures");
+    const auto loaded = [&](TextureLoader& loader, bool srgb) {
+        MaterialTextures of_a_scene(device);
+        of_a_scene.load(road, loader, srgb);
+        return of_a_scene.find(road);  // lives on in what is shared
+    };
+    const GpuTexture* const first = loaded(textures, false);
+    ASSERT_TRUE(first);
+    EXPECT_EQ(loaded(textures, false), first);
+    EXPECT_NE(loaded(textures, true), first);
+
+    MaterialTextures car(device);
+    car.load(road, of_a_car, false);
+    EXPECT_NE(car.find(road), first) << "cars look into containers of their own";
 }
