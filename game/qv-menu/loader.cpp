@@ -165,6 +165,7 @@ Loader::ModelResult Loader::build(const Inst& instance, Bank::Overrides override
     const auto file = qv_world::ModelFile::read(resident_, instance.path + ".model");
     if (!file) return std::unexpected(problem(instance, file.error()));
     Bank textures = Bank::open(resident_, containers_, instance.path, true, std::move(overrides));
+    for (const auto& swap : instance.model.swaps) textures.keep_apart(swap.target);
 
     const auto start = Clock::now();
     const auto model = std::make_shared<LoadedModel>(Scene(device_, {}, built_));

@@ -1,5 +1,7 @@
 #include "qv-menu/textures.hpp"
 
+#include <algorithm>
+
 #include "qv-base/text.hpp"
 #include "qv-level/names.hpp"
 
@@ -29,7 +31,7 @@ Bank Bank::open(const qv_assets::ark::ArkSource& archive, Containers& cache, std
         const auto [known, is_new] = cache.try_emplace(path);
         if (is_new) {
             auto container = qv_scene::TextureContainer::read(archive, qv_level::names::hash(path));
-            if (container) known->second = std::make_shared<const qv_scene::TextureContainer>(std::move(*container));
+            if (container) known->second = std::make_shared<Container>(std::move(*container));
         }
         if (known->second) bank.containers_.push_back(known->second);
     }
@@ -38,7 +40,7 @@ Bank Bank::open(const qv_assets::ark::ArkSource& archive, Containers& cache, std
 
 std::optional<std::uint32_t> Bank::hash_of(std::string_view texture) const {
     for (const auto& container : containers_) {
-        for (const auto& [hash, name] : container->textures.names) {
+        for (const auto& [hash, name] : container->contents.textures.names) {
             if (qv_base::equal_ignoring_case(name, texture)) return hash;
         }
     }
@@ -48,10 +50,21 @@ std::optional<std::uint32_t> Bank::hash_of(std::string_view texture) const {
 std::optional<std::vector<std::uint8_t>> Bank::dds(std::uint32_t name_hash) {
     if (const auto found = overrides_.find(name_hash); found != overrides_.end()) return found->second;
     for (const auto& container : containers_) {
-        if (auto file = container->dds_named(name_hash)) return file;
+        if (auto file = container->contents.dds_named(name_hash)) return file;
     }
     missing_.push_back(name_hash);
     return std::nullopt;
+}
+
+std::shared_ptr<const qv_scene::GpuTexture>* Bank::uploaded(std::uint32_t name_hash, bool srgb) {
+    if (overrides_.contains(name_hash) || kept_apart_.contains(name_hash)) return nullptr;
+    const auto holder =
+        std::ranges::find_if(containers_, [&](const auto& container) { return container->contents.has(name_hash); });
+    return holder == containers_.end() ? nullptr : &(*holder)->uploaded[{name_hash, srgb}];
+}
+
+void Bank::keep_apart(std::string_view texture) {
+    if (const auto hash = hash_of(texture)) kept_apart_.insert(*hash);
 }
 
 std::optional<std::string_view> car_of(std::string_view model_path) {

@@ -1,12 +1,15 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "qv-assets/ark.hpp"
@@ -16,8 +19,13 @@
 // The textures of the models behind the menus.
 namespace qv_menu {
 
-// Texture containers by their paths, kept for the next model; null for those that the archive lacks.
-using Containers = std::unordered_map<std::string, std::shared_ptr<const qv_scene::TextureContainer>>;
+// A texture container, and what of it is on the GPU already.
+struct Container {
+    qv_scene::TextureContainer contents;
+    std::map<std::pair<std::uint32_t, bool>, std::shared_ptr<const qv_scene::GpuTexture>> uploaded;  // also as sRGB
+};
+// By their paths, kept for the next model; null for those that the archive lacks.
+using Containers = std::unordered_map<std::string, std::shared_ptr<Container>>;
 
 // What one model finds: pictures that take the place of its own textures, then a few containers in a fixed order.
 class Bank final : public qv_scene::TextureLoader {
@@ -32,12 +40,17 @@ public:
     std::optional<std::uint32_t> hash_of(std::string_view texture) const;
 
     std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) override;
+    std::shared_ptr<const qv_scene::GpuTexture>* uploaded(std::uint32_t name_hash, bool srgb) override;
+
+    // Other pictures will be written into this texture: the model gets one of its own.
+    void keep_apart(std::string_view texture);
 
     const std::vector<std::uint32_t>& missing() const { return missing_; }  // each time that one was asked for in vain
 
 private:
-    std::vector<std::shared_ptr<const qv_scene::TextureContainer>> containers_;
+    std::vector<std::shared_ptr<Container>> containers_;
     Overrides overrides_;
+    std::set<std::uint32_t> kept_apart_;
     std::vector<std::uint32_t> missing_;
 };
 

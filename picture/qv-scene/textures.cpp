@@ -58,9 +58,17 @@ std::optional<std::vector<std::uint8_t>> TextureContainer::dds(std::size_t index
 }
 
 std::optional<std::vector<std::uint8_t>> TextureContainer::dds_named(std::uint32_t name_hash) const {
+    return dds(index_of(name_hash));
+}
+
+bool TextureContainer::has(std::uint32_t name_hash) const {
+    const std::size_t index = index_of(name_hash);
+    return index < textures.entry_image.size() && textures.entry_image[index];
+}
+
+std::size_t TextureContainer::index_of(std::uint32_t name_hash) const {
     const auto named = std::ranges::find(textures.entries, name_hash, &qv_assets::texture::SxetEntry::identifier);
-    if (named == textures.entries.end()) return std::nullopt;
-    return dds(static_cast<std::size_t>(named - textures.entries.begin()));
+    return static_cast<std::size_t>(named - textures.entries.begin());
 }
 
 Textures::Textures(const qv_level::RaceArchives& archives) : archives_(archives) {

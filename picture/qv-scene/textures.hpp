@@ -26,6 +26,10 @@ struct TextureContainer {
 
     std::optional<std::vector<std::uint8_t>> dds(std::size_t index) const;  // DDS files, by their place in the table
     std::optional<std::vector<std::uint8_t>> dds_named(std::uint32_t name_hash) const;
+    bool has(std::uint32_t name_hash) const;  // also its picture
+
+private:
+    std::size_t index_of(std::uint32_t name_hash) const;  // behind the last when there is none
 };
 
 // Finds every texture by the hash of its name, and reads it when it is asked for. A level's textures come before

@@ -61,6 +61,27 @@ TEST(MenuTextures, ACarLooksIntoItsContainersInOrder) {
     EXPECT_FALSE(red_of(room, "glass"));
 }
 
+TEST(MenuTextures, ModelsShareWhatTheyHaveInCommon) {
+    const demo::Bytes file =
+        demo::archive::write({container("ui/frontend/models/room.textures", {{"wall", 1}}),
+                              container("ui/frontend/models/hall.textures", {{"wall", 2}}),
+                              container("ui/frontend/models/fe_merged.textures", {{"floor", 3}, {"card", 3}})});
+    const auto archive = *qv_assets::ark::MemArk::create(file);
+    const std::uint32_t wall = demo::models::material_hash("wall"), floor = demo::models::material_hash("floor"),
+                        card = demo::models::material_hash("card");
+    Containers cache;
+    Bank room = Bank::open(archive, cache, "ui/frontend/models/room", true);
+    Bank hall = Bank::open(archive, cache, "ui/frontend/models/hall", true, {{floor, {}}});
+    Bank other_room = Bank::open(archive, cache, "ui/frontend/models/room", true);
+    other_room.keep_apart("card");
+    EXPECT_TRUE(room.uploaded(floor, false));
+    EXPECT_EQ(room.uploaded(floor, false), other_room.uploaded(floor, false));
+    EXPECT_NE(room.uploaded(floor, false), room.uploaded(floor, true));
+    EXPECT_NE(room.uploaded(wall, false), hall.uploaded(wall, false)) << "only the name is the same";
+    EXPECT_FALSE(hall.uploaded(floor, false)) << "it has another picture there";
+    EXPECT_FALSE(other_room.uploaded(card, false)) << "its picture will change";
+}
+
 // Containers of the interface list all their textures, then all again for the full-size images. No entry has an image
 // there, but the names count.
 TEST(MenuTextures, KnowNamesWhoseImagesAreElsewhere) {
