@@ -60,7 +60,10 @@ ClipId Vm::new_clip(Clip clip) {
     else
         first_free_clip_ = clips[id].parent;
     clip.number = clips_made_++;
-    if (!clip.is_removed) ++clip.name->clips;
+    if (!clip.is_removed) {
+        ++clip.name->clips;
+        clip.name->latest_clip = id;
+    }
     clips[id] = std::move(clip);
     return id;
 }
@@ -164,6 +167,7 @@ void Vm::rename_clip(ClipId id, const Value& name) {
     if (!clip.is_removed) {
         --clip.name->clips;
         ++new_name.clips;
+        new_name.latest_clip = id;
     }
     clip.name = TextRef(&new_name);
 }

@@ -89,7 +89,9 @@ std::optional<Member> Vm::clip_member(ClipId id, const Text& name) {
         if (!size) return std::nullopt;
         return Member{name.role == Role::text_width ? size->first : size->second};
     }
-    if (name.clips != 0) {
+    if (name.clips == 1 && clips[name.latest_clip].name.get() == &name && !clips[name.latest_clip].is_removed) {
+        if (clips[name.latest_clip].parent == id) return Member{Value::clip(name.latest_clip)};
+    } else if (name.clips != 0) {
         if (!account.spend(clip.children.size() * Account::element)) return std::nullopt;
         for (const auto& [depth, child] : clip.children)
             if (clips[child].name.get() == &name && !clips[child].is_removed) return Member{Value::clip(child)};

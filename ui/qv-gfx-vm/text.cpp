@@ -51,7 +51,7 @@ Text* TextRef::make(std::size_t size) {
     void* place = std::malloc(sizeof(Text) + size);
     if (!place) throw std::bad_alloc();
     return new (place)
-        Text{1, static_cast<std::uint32_t>(size), 0, 0, Text::not_an_index, Role::none, false, false, false};
+        Text{1, static_cast<std::uint32_t>(size), 0, 0, 0, Text::not_an_index, Role::none, false, false, false};
 }
 
 void TextRef::free(Text* text) {

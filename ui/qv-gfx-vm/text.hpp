@@ -49,8 +49,9 @@ struct Text {
 
     // The rest is known of names only.
     std::uint32_t hash;
-    std::uint32_t clips;  // living clips that bear this name; a clip's children need not be searched for others
-    std::uint32_t index;  // of the array element that it names, or not_an_index
+    std::uint32_t clips;        // living clips that bear this name; a clip's children need not be searched for others
+    std::uint32_t latest_clip;  // that was given the name; when only one bears it, mostly that one
+    std::uint32_t index;        // of the array element that it names, or not_an_index
     Role role;
     bool is_name;
     bool is_path;   // leads through several clips or objects: "menu.title"

@@ -246,5 +246,26 @@ TEST(Movies, LeaveNothingToTheNextOneButGlobals) {
     EXPECT_EQ(vm.dump_tree(), "0 \"_level0\" ch0 Sprite f1/1 x=0 y=0 a=100\n");
 }
 
+// A map of a city has that many marks.
+TEST(Clips, AreFoundByNameAmongThousands) {
+    MovieTags movie;
+    movie.sprite(1, MovieTags().frame()).export_as({{1, "Mark"}});
+    movie.run(
+        "var sum = 0; for (var i = 0; i < 5000; i++) { attachMovie('Mark', 'mark' + i, i); this['mark' + i]._x = i;"
+        " this['mark' + i]._y = i; this['mark' + i]._alpha = 50; this['mark' + i].n = 1; sum += this['mark' + i].n; }");
+    Vm vm;
+    vm.load(parsed(movie.frame()));
+    EXPECT_THAT(vm.diags, IsEmpty());
+    EXPECT_EQ(vm.get_path("sum"), Arg(5000));
+}
+
+TEST(Clips, AreFoundAgainAfterANamesakeHasGone) {
+    EXPECT_EQ(output("var first = createEmptyMovieClip('a', 1); var second = createEmptyMovieClip('b', 2);"
+                     "second._name = 'a'; trace(a === first); second._name = 'c'; trace(a === first);"
+                     "createEmptyMovieClip('c', 3); trace(c === second); second.removeMovieClip(); trace(c.getDepth());"
+                     "first.createEmptyMovieClip('d', 1); trace(typeof d); trace(typeof first.d);"),
+              "true|true|true|3|undefined|movieclip");
+}
+
 }  // namespace
 }  // namespace qv_gfx_vm
