@@ -26,6 +26,20 @@ struct EffectsTest : GpuTest {
         return texels;
     }
 
+    // With nothing in its way. Returns the number of draws.
+    auto draw(const Sprite& sprite) const {
+        qv_gpu::CommandEncoder encoder = device.create_encoder("particles");
+        {
+            encoder.begin_pass(
+                {.depth = qv_gpu::DepthTarget{
+                     .view = &targets.g_depth.view(), .clear = 1, .has_stencil = true, .clear_stencil = 0}});
+        }
+        const ParticlePass particles(device, 16);
+        const auto draws = particles.draw(device, encoder, targets, camera, {&sprite, 1});
+        device.submit(std::move(encoder));
+        return draws;
+    }
+
     // The targets of a scene, but open to writing.
     struct OpenTargets : Targets {
         explicit OpenTargets(const qv_gpu::Device& device) : Targets(device, side, side) {
@@ -101,16 +115,9 @@ TEST_F(EffectsTest, OnlyWhatIsOutOfFocusGetsSoft) {
 TEST_F(EffectsTest, SpritesAreBrightInTheMiddle) {
     fill(Texels(side * side, black));
     fill_depth(1);
-    qv_gpu::CommandEncoder encoder = device.create_encoder("particles");
-    {  // nothing stands in the way
-        encoder.begin_pass({.depth = qv_gpu::DepthTarget{
-                                .view = &targets.g_depth.view(), .clear = 1, .has_stencil = true, .clear_stencil = 0}});
-    }
-    const ParticlePass particles(device, 16);
     const float size = 2 * 5 * std::tan(0.5f);  // fills the picture 5 m away
     const Sprite spot = {.position = {0, 0, 5}, .size = {size, size}, .colour = {1, 0.5f, 0, 1}};
-    EXPECT_EQ(particles.draw(device, encoder, targets, camera, {&spot, 1}), 1);
-    device.submit(std::move(encoder));
+    EXPECT_EQ(draw(spot), 1);
     const Texels seen = color();
     EXPECT_NEAR(seen[side * 16 + 16][0], one, 16);
     EXPECT_NEAR(seen[side * 16 + 16][1], 0x3800, 16);
@@ -120,15 +127,8 @@ TEST_F(EffectsTest, SpritesAreBrightInTheMiddle) {
 TEST_F(EffectsTest, ThickSpritesDoNotTurnLightIntoDarkness) {
     fill(Texels(side * side, white));
     fill_depth(1);
-    qv_gpu::CommandEncoder encoder = device.create_encoder("particles");
-    {  // nothing stands in the way
-        encoder.begin_pass({.depth = qv_gpu::DepthTarget{
-                                .view = &targets.g_depth.view(), .clear = 1, .has_stencil = true, .clear_stencil = 0}});
-    }
-    const ParticlePass particles(device, 16);
     const Sprite smoke = {.position = {0, 0, 5}, .size = {9, 9}, .colour = {0, 0, 0, 2}};
-    particles.draw(device, encoder, targets, camera, {&smoke, 1});
-    device.submit(std::move(encoder));
+    draw(smoke);
     EXPECT_LT(color()[side * 16 + 16][0], 0x2000) << "black, and not below it";
 }
 
