@@ -14,10 +14,8 @@ override UNPACK: bool = false;
 const LW = vec3f(0.2125, 0.7154, 0.0721);
 const LOG_BIAS = 9.21034;  // makes the darkest luminance 0
 
-// Where many sparks glow in one place, the sum may be infinite. Nothing could be reckoned with that.
-fn tap(t: texture_2d<f32>, uv: vec2f) -> vec4f {
-    return min(textureSampleLevel(t, samp, uv, 0.0), vec4f(65504.0));  // the most that half precision holds
-}
+// (Without a limit: min() would turn what is no number into the brightest light there is.)
+fn tap(t: texture_2d<f32>, uv: vec2f) -> vec4f { return textureSampleLevel(t, samp, uv, 0.0); }
 
 fn texel(t: texture_2d<f32>, at: vec2i) -> vec4f {
     return textureLoad(t, clamp(at, vec2i(0), vec2i(textureDimensions(t)) - 1), 0);

@@ -116,19 +116,23 @@ TEST_F(PostChainTest, BrightPartsGlow) {
     expect_near(shown(params), bytes_of(post::reference::tonemap(params.tone, {2, 1, 1}, 0, glow)));
 }
 
-// Many bright sparks in one place are more than a target can hold.
-TEST_F(PostChainTest, EndlessLightIsWhite) {
+// The game's shaders multiply 0 by infinity here and there. One such pixel must not light up the picture.
+TEST_F(PostChainTest, WhatIsNoNumberDoesNotGlow) {
     make(64, 64);
-    constexpr std::uint16_t infinite = 0x7C00;
-    device_->write_texture(targets_->texture(TargetId::Scene),
-                           qv_gpu::bytes_of(std::vector<std::uint16_t>(std::size_t{64} * 64 * 4, infinite)));
-    const PostParams params{
-        .adaptation = {.rate = 1, .pull = 1, .scale = 1, .offset = 0},
-        .bright = {.threshold = 0.5f, .tint = {1, 1, 1}},
-        .bloom_blurs = 1,
-        .bloom_sigma = 2,
-        .tone = {.filmic = true, .white = 1.2f, .filmic_denominator = 0.4f, .filmic_scale = 1.1f, .bloom_power = 1}};
-    EXPECT_EQ(shown(params), (std::array{255, 255, 255}));
+    constexpr std::uint16_t quarter = 0x3400, no_number = 0x7E00;
+    std::vector<std::uint16_t> scene(std::size_t{64} * 64 * 4, quarter);
+    const PostParams params{.adaptation = {.rate = 1},
+                            .bright = {.threshold = 0.5f},
+                            .bloom_blurs = 1,
+                            .bloom_sigma = 2,
+                            .tone = {.white = 4, .bloom_power = 1}};
+    const auto show = [&] {
+        device_->write_texture(targets_->texture(TargetId::Scene), qv_gpu::bytes_of(scene));
+        return shown(params);
+    };
+    const auto expected = show();
+    scene.front() = no_number;
+    EXPECT_EQ(show(), expected);
 }
 
 TEST_F(PostChainTest, GradingTintsFromTheTopAndDarkensTheEdges) {
