@@ -11,7 +11,9 @@ namespace qv_world {
 
 std::optional<tuning::Table> tuning::read(const std::optional<std::vector<std::uint8_t>>& entry) {
     if (!entry) return std::nullopt;
-    return Table(qv_base::repair_utf8({reinterpret_cast<const char*>(entry->data()), entry->size()}));
+    // As the game reads them: a value that it passes over is not part of its picture.
+    return Table(qv_assets::params::parse(
+        qv_base::repair_utf8({reinterpret_cast<const char*>(entry->data()), entry->size()})));
 }
 
 std::optional<float> tuning::number(const Table& table, std::string_view group, std::string_view key) {

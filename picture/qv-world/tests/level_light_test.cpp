@@ -48,6 +48,13 @@ TEST(Rig, DoesWithoutWhatItsFileLacks) {
     EXPECT_EQ(rig.sky_rotation, 0);
 }
 
+TEST(Rig, PassesOverWhatTheGamePassesOver) {
+    const auto table = tuning::read(demo::to_bytes("/Lighting/Sky:\n\t'Height' = 1e5;\n\t'Rotation' = 2;\n"));
+    const Rig rig = Rig::from_params("noon", *table);
+    EXPECT_EQ(rig.sky_height, 0);
+    EXPECT_EQ(rig.sky_rotation, 2);
+}
+
 TEST(Rig, IsChosenByTheSubtrackAndTheWantedName) {
     const auto lines = demo::to_bytes("docks : a : dawn\ncity : a : noon\ncity : b : dusk\ncity : b : default\n");
     const auto params = demo::params::write("/Lighting", {{"Sky", {{"Height", 3}}}});
