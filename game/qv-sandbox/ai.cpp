@@ -1,10 +1,8 @@
 #include "qv-sandbox/ai.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <compare>
 #include <functional>
-#include <ranges>
 #include <tuple>
 
 #include "qv-ai/difficulty.hpp"
@@ -38,47 +36,6 @@ std::optional<qv_ai::DriverScript> script_for(const qv_ai::DifficultySetting& di
     return qv_ai::DriverScript{.initial_gap = difficulty.initial_distance[number],
                                .final_gap = difficulty.final_distance[number],
                                .base_skill = skill};
-}
-
-// How far a thing reaches from its middle.
-float reach_along(const qv_ai::ObstacleSource& thing, const V3& direction) {
-    const V3 half = thing.box.half_extents();
-    const auto& [x, y, z] = thing.axes;
-    return std::abs(dot(x, direction)) * half.x + std::abs(dot(y, direction)) * half.y +
-           std::abs(dot(z, direction)) * half.z;
-}
-
-// How far to the right of the road's middle a place is, in m.
-float offset_from_middle(const Lane& lane, const qv_ai::LanePos& place) {
-    return (place.lateral - 0.5f) * lane.width_at(place);
-}
-
-// A thing on the road as a driver is told of it who is so far away, and so far to the right of the road's middle.
-// Drivers plan for cars, which drive on. Of what is nearer than ten metres they take no notice, and turn back to the
-// middle of the road in front of it: so a thing is longer than it is. And they change sides at the last moment when
-// another car ahead is in their way: so a thing that is near leaves open only the side on which the driver is, if a car
-// has room there.
-qv_ai::ObstacleSource roadblock(const Lane& lane, const qv_ai::ObstacleSource& thing, float distance,
-                                std::optional<float> driver_offset) {
-    constexpr float longer = 10, near = 45, room_for_a_car = 3.5f;  // m
-    const auto link = lane.locate_point(thing.position);
-    if (!link) return thing;
-
-    const V3 way = lane.end(*link).position - lane.start(*link).position;
-    const V3 ahead = qv_math::direction_or({way.x, 0, way.z}, {0, 0, 1}), up = {0, 1, 0}, right = cross(up, ahead);
-    V3 half = {reach_along(thing, right), reach_along(thing, up), reach_along(thing, ahead) + longer};
-    V3 middle = thing.position;
-    if (driver_offset && distance < near) {
-        const qv_ai::LanePos place = lane.position_on(*link, thing.position);
-        const float offset = offset_from_middle(lane, place), half_road = lane.width_at(place) / 2;
-        const float side = *driver_offset > offset ? 1 : -1;
-        const float open = half_road - side * offset - half.x, closed = half_road + side * offset - half.x;
-        if (open > room_for_a_car && closed > 0) {
-            half.x += closed / 2;
-            middle = middle - right * (side * closed / 2);
-        }
-    }
-    return {.id = thing.id, .position = middle, .axes = {right, up, ahead}, .box = {-half, half}};
 }
 
 }  // namespace
@@ -232,32 +189,7 @@ qv_ai::Traffic Ai::traffic_around(const qv_physics::World& world, const qv_drivi
     for (std::size_t i = 0; i < cars.size(); ++i) {
         if (i + 1 != racer) others_.push_back(pilot::body_of(world, cars[i].car, static_cast<std::uint32_t>(i + 1)));
     }
-    const qv_driving::Car& own = racer == 0 ? player_car : cars[racer - 1].car;
-    add_things_ahead(world.body(own.body()).transform);
     return {others_, racers_, racer};
-}
-
-// A driver heeds only so many things: the nearest of those that do not lie behind him, nor hang above his road. Whole
-// buildings fall in pieces.
-void Ai::add_things_ahead(const qv_math::Tf& car) {
-    constexpr float reach = 100, passed = 5, headroom = 3, steepest = 0.15f;  // m, and the rise of a road
-    const V3 nose = car.q.rotate({0, 0, 1});
-    ahead_.clear();
-    for (const qv_ai::ObstacleSource& thing : obstacles) {
-        const V3 way = thing.position - car.p;
-        const float distance = length(way);
-        if (distance > reach || dot(way, nose) < -passed - reach_along(thing, nose)) continue;
-        if (way.y - reach_along(thing, {0, 1, 0}) < headroom + steepest * distance)
-            ahead_.emplace_back(distance, &thing);
-    }
-    if (ahead_.empty()) return;
-
-    std::ranges::sort(ahead_);
-    const Lane& lane = shared.lane;
-    std::optional<float> offset;
-    if (const auto link = lane.locate_point(car.p)) offset = offset_from_middle(lane, lane.position_on(*link, car.p));
-    for (const auto& [distance, thing] : ahead_ | std::views::take(qv_ai::Follower::most_near))
-        others_.push_back(roadblock(lane, *thing, distance, offset));
 }
 
 std::vector<Standing> Ai::standings(const Track& track, const Standing& player) const {

@@ -76,7 +76,6 @@ public:
     std::optional<Pilot> autopilot;
     std::vector<AiCar> cars;
     AiShared shared;
-    std::vector<qv_ai::ObstacleSource> obstacles;  // the things on the road
 
 private:
     explicit Ai(AiShared for_all) : shared(std::move(for_all)) {}
@@ -86,7 +85,6 @@ private:
     qv_ai::RaceProgress progress_of(const AiCar& car, std::uint64_t racer, const Track& track,
                                     const Standing& player) const;
     qv_ai::Traffic traffic_around(const qv_physics::World& world, const qv_driving::Car& player_car, std::size_t racer);
-    void add_things_ahead(const qv_math::Tf& car);
     void rank(const Track& track, const Standing& player, std::vector<Standing>& standings) const;
     void note_racers(const Track& track, const Standing& player);
 
@@ -95,7 +93,6 @@ private:
     // Working memory, so that thinking allocates nothing.
     std::vector<Standing> standings_;
     std::vector<qv_ai::ObstacleSource> others_;
-    std::vector<std::pair<float, const qv_ai::ObstacleSource*>> ahead_;  // things, by their distance in m
 };
 
 }  // namespace qv_sandbox

@@ -129,7 +129,7 @@ void PowerplayLayer::tick_alone(Sim& sim) {
 
 void PowerplayLayer::step(Sim& sim, const std::vector<Racer>& racers) {
     take(powerplays_.step(sim.level.world, racers, pp_race::bodies(sim)));
-    pp_race::apply(sim, powerplays_, output_);
+    pp_race::release_rest(sim, output_);
 }
 
 void PowerplayLayer::take(qv_powerplay::Output output) {

@@ -151,12 +151,9 @@ void pp_race::take_road(const Sim& sim, qv_powerplay::Decider& decider) {
     decider.rules.laps = sim.race->laps;
 }
 
-void pp_race::apply(Sim& sim, const Powerplays& powerplays, const Output& output) {
-    if (sim.rest) {
-        for (const qv_powerplay::Piece& piece : output.pieces)
-            sim.rest->release(sim.level.world, piece.effect->model_path);
-    }
-    if (sim.ai) sim.ai->obstacles = powerplays.obstacles(sim.level.world);
+void pp_race::release_rest(Sim& sim, const Output& output) {
+    if (!sim.rest) return;
+    for (const qv_powerplay::Piece& piece : output.pieces) sim.rest->release(sim.level.world, piece.effect->model_path);
 }
 
 // ---- A race
@@ -230,7 +227,7 @@ void PowerplayDrivers::finish(Sim& sim, Powerplays& powerplays, const Output& ou
                           .owner = powerplays.decider.owner_of(started.definition).value_or(0),
                           .definition = started.definition});
     }
-    pp_race::apply(sim, powerplays, output);
+    pp_race::release_rest(sim, output);
 }
 
 void PowerplayDrivers::pay(std::uint64_t driver, float cost) {

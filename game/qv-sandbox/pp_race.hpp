@@ -82,9 +82,8 @@ namespace pp_race {
 // The road by which power plays foresee who arrives where, and how far the race has come.
 void take_road(const Sim& sim, qv_powerplay::Decider& decider);
 
-// What a tick of the power plays means for the race: the remains of what moves now leave its world, and the computer's
-// drivers steer around what lies on the road.
-void apply(Sim& sim, const qv_powerplay::Powerplays& powerplays, const qv_powerplay::Output& output);
+// What moves now no longer stands there: its remains leave the race's world.
+void release_rest(Sim& sim, const qv_powerplay::Output& output);
 
 // All cars of a race as the power plays see them, with empty bars and no wishes. Without a track they have no progress.
 std::vector<Racer> racers(const Sim& sim);

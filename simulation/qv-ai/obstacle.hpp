@@ -11,12 +11,12 @@
 // What an AI car knows of the traffic around it.
 namespace qv_ai {
 
-// A car or a thing on the road, as drivers are told of it.
+// A car, as the others are told of it.
 struct ObstacleSource {
     std::uint32_t id = 0;
     V3 position;
     std::array<V3, 3> axes = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}};  // its x, y and z axis in the world
-    qv_math::Aabb box;                                             // along its axes, from the position
+    qv_math::Aabb box;                                             // car frame, from the position
 };
 
 // The same as a box that may not be driven into.
@@ -35,7 +35,7 @@ struct Rival {
 
 // All that a car is told of the others. The racers are listed by number; a number without a car has no entry.
 struct Traffic {
-    std::span<const ObstacleSource> cars;  // the others, then the things on the road
+    std::span<const ObstacleSource> cars;  // the others
     std::span<const std::optional<Rival>> racers;
     std::size_t own_number = 0;
 };
@@ -48,7 +48,7 @@ public:
 
     struct Cell {
         bool marked = false;
-        std::uint32_t id = 0;  // of what blocks it
+        std::uint32_t id = 0;  // of the car that blocks it
     };
 
     Grid() = default;

@@ -135,7 +135,7 @@ void Follower::lay_path(const Lane& lane, Route route, const LanePos& position, 
     for (int i = 0; i < 2; ++i) path_.push_back(PathPoint(path_.back()));
 }
 
-// Moves a point of the path beside what is in its way.
+// Moves a point of the path beside the car that is in its way.
 void Follower::keep_clear(const Lane& lane, std::size_t row, LanePos& position) const {
     const Grid::Cell& cell = grid_.cell_at(row, Grid::column_at(position.lateral));
     if (!cell.marked) return;

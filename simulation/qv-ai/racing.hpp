@@ -67,9 +67,6 @@ struct FollowTarget {
 // go. A path is laid anew every few metres.
 class Follower {
 public:
-    // Of the cars and things near by it heeds so many, the first of the list: far more than any start grid has places.
-    static constexpr std::size_t most_near = 64;
-
     struct PathPoint {
         V3 position;
         V3 direction;
@@ -96,7 +93,7 @@ public:
     std::uint32_t replan_count() const { return replan_count_; }
 
 private:
-    // What is being passed, and on which side.
+    // A car that is being passed, and on which side.
     struct Tracked {
         std::uint32_t id = 0;
         bool pass_on_right = true;
@@ -116,8 +113,9 @@ private:
     BoundedList<PathPoint, advances + 5> path_;
     std::array<Sample, 25> samples_ = {};  // the path's curve, at least 3 m apart; the car is the first
     Grid grid_;
-    BoundedList<Body, most_near> near_;  // the cars within 100 m, then the things there
-    BoundedList<Tracked, most_near> tracked_;
+    static constexpr std::size_t most_cars = 32;  // more than any start grid has places
+    BoundedList<Body, most_cars> near_;           // the cars within 100 m
+    BoundedList<Tracked, most_cars> tracked_;
 
     // Metres from the racing line. The second one holds while cars are in the way; the first step makes for the line.
     float lateral_target_ = 0;

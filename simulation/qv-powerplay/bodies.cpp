@@ -46,8 +46,7 @@ std::vector<Link> bodies::bind(World& world, const Library& library, std::size_t
                                           .friction = prop->friction,
                                           .restitution = prop->restitution,
                                           .filter_info = qv_physics::layer::keyframed});
-        links.push_back({qv_base::at(rest_palette, index, "bone").inverse(), piece, index, id, prop->transform,
-                         body.avoided_by_ai});
+        links.push_back({qv_base::at(rest_palette, index, "bone").inverse(), piece, index, id, prop->transform});
     }
     return links;
 }

@@ -18,8 +18,7 @@ struct Link {
     Affine piece;         // the model's place in the level
     std::size_t bone = 0;
     BodyId body = 0;
-    qv_math::Tf rest;         // of the body, at the start of the animation
-    bool is_avoided = false;  // drivers steer around it
+    qv_math::Tf rest;  // of the body, at the start of the animation
 
     // Where the body belongs when the bones are there.
     qv_math::Tf target(std::span<const Affine> palette) const;

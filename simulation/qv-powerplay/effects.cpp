@@ -119,24 +119,4 @@ void Powerplays::stop_ended(World& world, std::span<const Piece> pieces) {
     }
 }
 
-std::vector<qv_ai::ObstacleSource> Powerplays::obstacles(const World& world) const {
-    constexpr std::uint32_t first_id = 1000;  // the racers have those below
-    std::vector<qv_ai::ObstacleSource> obstacles;
-    const auto add = [&](const std::vector<Link>& links) {
-        for (const Link& link : links) {
-            if (!link.is_avoided) continue;
-            const qv_physics::Body& body = world.body(link.body);
-            const V3 half = body.local_box.half_extents();
-            obstacles.push_back({.id = first_id + link.body,
-                                 .position = body.transform.apply(body.local_box.centre()),
-                                 .axes = {body.transform.q.rotate({1, 0, 0}), body.transform.q.rotate({0, 1, 0}),
-                                          body.transform.q.rotate({0, 0, 1})},
-                                 .box = {-half, half}});
-        }
-    };
-    for (const auto& [piece, links] : links_) add(links);
-    for (const auto& [effector, links] : ended_) add(links);
-    return obstacles;
-}
-
 }  // namespace qv_powerplay

@@ -8,7 +8,6 @@
 #include <string>
 #include <vector>
 
-#include "qv-ai/obstacle.hpp"
 #include "qv-powerplay/bodies.hpp"
 #include "qv-powerplay/decision.hpp"
 #include "qv-powerplay/runner.hpp"
@@ -38,9 +37,6 @@ public:
 
     // One tick, between two steps of the world. Blasts push the given bodies: those of the cars.
     Output step(World& world, std::span<const Racer> racers, std::span<const BodyId> cars);
-
-    // The bodies that drivers steer around, where they are now.
-    std::vector<qv_ai::ObstacleSource> obstacles(const World& world) const;
 
     const Library& library() const { return *library_; }
     const std::shared_ptr<const Library>& shared_library() const { return library_; }

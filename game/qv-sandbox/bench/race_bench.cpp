@@ -17,21 +17,6 @@ void Tick(benchmark::State& state) {
 }
 BENCHMARK(Tick)->Unit(benchmark::kMicrosecond);
 
-// The same where power plays have strewn 300 pieces over the road.
-void TickAmongPieces(benchmark::State& state) {
-    Sim sim = demo_sim(eight_cars);
-    constexpr std::uint32_t pieces = 300;
-    for (std::uint32_t i = 0; i < pieces; ++i) {
-        const float lap = static_cast<float>(i) / pieces;
-        sim.ai->obstacles.push_back({.id = 1000 + i,
-                                     .position = sim.track->at(lap * sim.track->length())->position,
-                                     .box = {{-0.5f, -0.5f, -0.5f}, {0.5f, 0.5f, 0.5f}}});
-    }
-    while (sim.ticks() < 1000) sim.tick({});
-    for (auto _ : state) sim.tick({});
-}
-BENCHMARK(TickAmongPieces)->Unit(benchmark::kMicrosecond);
-
 void Load(benchmark::State& state) {
     demo_game();
     for (auto _ : state) benchmark::DoNotOptimize(demo_sim(eight_cars));

@@ -226,27 +226,6 @@ TEST(Ai, PassesAPlayerWhoDoesNotStart) {
     }
 }
 
-TEST(Ai, PassesWhatLiesOnTheRoad) {
-    for (const float to_the_left : {0.0f, -3.0f, 4.5f}) {
-        Sim sim = demo_sim(race_against(7));
-        constexpr V3 half = {1, 1, 1};
-        for (const float distance : {1100.0f, 1300.0f, 1600.0f}) {
-            const auto [middle, ahead] = *sim.track->at(distance);
-            const V3 place = middle + to_the_left * V3{ahead.z, 0, -ahead.x};
-            // Above it hangs a whole building, and the pieces of another lie behind it: neither must take their minds
-            // off it.
-            const V3 behind = place + 70.0f * ahead;
-            for (std::uint32_t i = 0; i < 64; ++i) {
-                for (const V3& other : {place + V3{0, 20, 0}, behind})
-                    sim.ai->obstacles.push_back({.id = 100 + i, .position = other, .box = {-half, half}});
-            }
-            const auto body = sim.level.world.add_body({.shape = {qv_physics::Box{half}}, .transform = {{}, place}});
-            sim.ai->obstacles.push_back({.id = 1000 + body, .position = place, .box = {-half, half}});
-        }
-        for (const RaceRecord& record : run_race(sim, 60 * 120)) EXPECT_EQ(record.put_back, 0u) << to_the_left;
-    }
-}
-
 TEST(Ai, KeepsToTheRoadOfTheDemoLevel) {
     Sim sim = demo_sim(race_against(7));
     const auto line = lane::open_racing_line(sim.ai->shared.lane);

@@ -197,10 +197,6 @@ TEST(Powerplays, BodiesGoWithTheirBones) {
     }
     EXPECT_LT(length(world.body(0).transform.p - V3{10, 2, 0}), 1e-3f);
     EXPECT_EQ(world.body(0).linear_velocity, V3{});
-    const auto obstacles = powerplays.obstacles(world);
-    ASSERT_THAT(obstacles, SizeIs(1));
-    EXPECT_LT(length(obstacles[0].position - V3{10, 2, 0}), 1e-3f);
-    EXPECT_EQ(obstacles[0].box.max, (V3{1, 1, 1}));
 }
 
 TEST(Powerplays, ARepeatedModelTakesItsOldBodiesAway) {
