@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
@@ -78,10 +77,11 @@ std::int32_t integer(std::string_view text) {
     return static_cast<std::int32_t>(negative ? 0 - value : value);
 }
 
-// 0 for what is no number, or none that a float can hold.
+// 0 for what is no number, or none that a float can hold. "3.40282347e+38" is one, the largest: rounding has only put
+// it a little too high.
 float decimal(std::string_view text) {
-    const double value = qv_base::parse_f64(text).value_or(0);
-    return std::abs(value) <= std::numeric_limits<float>::max() ? static_cast<float>(value) : 0;
+    const float value = qv_base::parse_f32(text).value_or(0);
+    return std::isfinite(value) ? value : 0;
 }
 
 std::string first_characters(std::string_view text, std::size_t count) {

@@ -74,6 +74,7 @@ TEST(ParameterText, ReadsTuningAsItWasMeant) {
     } cases[] = {
         {"'a' = [0 1e-05 .5 -2.5E+1 3];", "/a = Floats[0.0, 1e-5, 0.5, -25.0, 3.0]"},
         {"'a' = 1e3;", "/a = Float 1000.0"},
+        {"'a' = 3.40282347e+38;", "/a = Float 3.4028235e38"},
         {"'a' = 5 (-1.#INF, 1.#INF);", "/a = Int 5"},
         {"'a' = 0.5 (float);", "/a = Float 0.5"},
         {"'a' = true (off, on);", "/a = Bool true"},
