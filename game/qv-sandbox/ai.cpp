@@ -176,7 +176,7 @@ qv_ai::RaceProgress Ai::progress_of(const AiCar& car, std::uint64_t racer, const
             .player_distance = player.score,
             .laps_done = static_cast<std::int32_t>(car.race.laps_done),
             .lap_fraction = std::max(0.0f, (score - laps_done * lap) / lap),
-            .lap_count = car.race.laps,
+            .lap_count = static_cast<std::int32_t>(car.race.laps),
             .lap_length = lap,
             .race_time = car.race.race_time()};
 }

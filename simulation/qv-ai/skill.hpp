@@ -27,10 +27,10 @@ struct RaceProgress {
     std::int32_t own_place = 1, player_place = 1;  // 1 leads
     float own_distance = 0, player_distance = 0;   // m along the whole race
     std::int32_t laps_done = 0;
-    float lap_fraction = 0;       // of the current lap
-    std::uint32_t lap_count = 1;  // 4294967295 where nothing but the rules ends the race
-    float lap_length = 0;         // m
-    float race_time = 0;          // s
+    float lap_fraction = 0;      // of the current lap
+    std::int32_t lap_count = 1;  // -1 where nothing but the rules ends the race: then nobody becomes faster
+    float lap_length = 0;        // m
+    float race_time = 0;         // s
 };
 
 // Changes a driver's skill over the race, so that it keeps a gap to the player.

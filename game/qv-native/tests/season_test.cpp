@@ -22,8 +22,8 @@ protected:
     static qv_sandbox::GameInMemory demo_game() {
         demo::Game game;
         for (const auto add :
-             {demo::add_car, demo::add_cameras, demo::add_drivers, demo::add_level, demo::add_collision,
-              demo::add_modes, demo::add_season, demo::add_texts, demo::add_menu_movies})
+             {demo::add_car, demo::add_second_car, demo::add_cameras, demo::add_drivers, demo::add_level,
+              demo::add_collision, demo::add_modes, demo::add_season, demo::add_texts, demo::add_menu_movies})
             add(game);
         return qv_sandbox::GameInMemory(game.archives.at(demo::resident_archive),
                                         game.archives.at(demo::level_archive(demo::first_level)));

@@ -43,8 +43,8 @@ TEST(DriverScript, RisesLessTowardsTheFinish) {
         DriverScript script = {.base_skill = 0.5f};
         EXPECT_NEAR(script.tick(race, usual).skill, skill, 1e-5f) << to_finish;
 
-        race.lap_count = 4294967295;
-        EXPECT_NEAR(script.tick(race, usual).skill, 0.8f, 1e-5f) << "there is no finish, and the script never gets on";
+        race.lap_count = -1;
+        EXPECT_NEAR(script.tick(race, usual).skill, 0.5f, 1e-5f) << "only the rules end the race";
     }
 }
 
