@@ -16,8 +16,8 @@
 
 namespace qv_sandbox {
 
-// What a car does whose race is over: it brakes hard, and then stands. (The brake pedal would drive it backwards.)
-inline constexpr CarControls out_of_race{.handbrake = true};
+// What a car does whose race is over: it brakes hard, and then stands.
+inline constexpr CarControls out_of_race{.brake = 1, .handbrake = true};
 
 // A computer-driven opponent.
 struct AiCar {
