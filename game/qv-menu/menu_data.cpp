@@ -90,6 +90,8 @@ std::expected<LoadedProfile, std::string> load_profile(const ArkSource& resident
     std::expected<LoadedProfile, std::string> loaded;
     if (stored) {
         auto [profile, warnings] = Profile::parse(*stored);
+        // After a power cut, some disks leave nothing at all.
+        if (stored->empty()) warnings.emplace_back("the profile is empty, results may be lost");
         loaded = LoadedProfile{std::move(profile), std::move(warnings)};
     } else if (save) {
         loaded = import_save(resident, *save);

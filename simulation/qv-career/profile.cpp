@@ -250,8 +250,8 @@ public:
         std::size_t number = 0;
         for (const std::string_view line : qv_base::lines(text)) read_line(++number, qv_base::trim(line));
         // A profile is written from the section "profile" to the section "records" (newer programs may write more), and
-        // ends its last line. After a power cut, some disks leave nothing at all.
-        if ((has_begun_ || text.empty()) && !(has_records_ && text.ends_with('\n')))
+        // ends its last line.
+        if (has_begun_ && !(has_records_ && text.ends_with('\n')))
             warn(fmt::format("line {}: the text ends too early, results may be lost", number));
         return std::move(parsed_);
     }

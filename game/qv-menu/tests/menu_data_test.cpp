@@ -64,6 +64,11 @@ TEST_F(LoadCareer, KeepsWhatItCannotRead) {
     }
 }
 
+TEST_F(LoadCareer, TellsWhenNothingIsLeftOfTheOldOne) {
+    ASSERT_TRUE(qv_base::write_file(storage_.path(), {}));
+    EXPECT_THAT(load_career(resident_, storage_)->notes, ElementsAre("the profile is empty, results may be lost"));
+}
+
 TEST_F(LoadCareer, SaysWhyThereIsNone) {
     const demo::Bytes archive = demo::archive::write({});
     EXPECT_EQ(load_career(*qv_assets::ark::MemArk::create(archive), storage_).error(),

@@ -116,7 +116,8 @@ TEST(Profile, ReadsListsAsFarAsTheyGo) {
 
 TEST(Profile, TellsWhenItIsCutOff) {
     const std::string text = played_profile().to_text();
-    for (std::size_t size = 0; size < text.size(); ++size) {
+    EXPECT_THAT(Profile::parse("").warnings, IsEmpty());  // a new one
+    for (std::size_t size = 1; size < text.size(); ++size) {
         const std::string cut = text.substr(0, size);
         if (cut.ends_with("[records]\n")) continue;  // so does a career without records end
         EXPECT_FALSE(Profile::parse(cut).warnings.empty()) << size;
