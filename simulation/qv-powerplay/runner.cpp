@@ -98,9 +98,10 @@ void Runner::advance(std::size_t instance, std::size_t number, Tick& tick) {
 
         const bool is_over = !(time < effect.end);
         if (state.phase == EffectState::Waiting) {
-            const bool tells = !effect.events.empty();                          // that happens at one moment
-            const bool happens = tells || !is_over;                             // else its time fell between two ticks
-            const bool lasts = !tells || effect.type == EffectType::particles;  // a fire would never go out
+            const bool tells = !effect.events.empty();  // that happens at one moment
+            const bool happens = tells || !is_over;     // else its time fell between two ticks
+            // A fire would never go out. One that has no time of its own would not even be seen if it ended.
+            const bool lasts = !tells || (effect.type == EffectType::particles && !is_over);
             if (happens) activate(id, player, tick, started);
             state.phase = happens && lasts ? EffectState::Active : EffectState::Done;
             if (state.phase == EffectState::Done) continue;

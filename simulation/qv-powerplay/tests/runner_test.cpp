@@ -150,7 +150,7 @@ TEST(Runner, EndsParticlesThatTellSomething) {
     const Log log = Log::of(runner, 30);
     EXPECT_THAT(log.starts, ElementsAre(6, 6));
     EXPECT_THAT(log.told, ElementsAre(6, 6));
-    EXPECT_THAT(log.ends, ElementsAre(6, 15));
+    EXPECT_THAT(log.ends, ElementsAre(15));  // the first one has no time of its own
 }
 
 TEST(Runner, EndsNestedTimelinesThatStartThemselves) {
