@@ -246,7 +246,7 @@ Slot Slot::parse(std::span<const qv_audio_formats::FloatParameter> settings) {
     slot.set_flag(enable_rev_limiter, value_of("SettingsEnableRevLimiter") != 0);
     slot[pitch_without_traction] = slot[pitch_with_traction] = 0;
     for (const Setting& setting : all_settings()) {
-        if (setting.gear > gears) continue;
+        if (setting.gear > 0 && setting.gear > gears) continue;
         const float value = value_of(setting.name);
         slot[setting.at] = std::clamp(std::isfinite(value) ? value : 0, setting.lowest, setting.highest);
     }

@@ -286,6 +286,10 @@ TEST(Slot, TakesSettingsByTheirNames) {
     EXPECT_TRUE(slots.flag(At::enable_rev_limiter));
     EXPECT_EQ(slots[At::master_volume], 0) << "absent";
     EXPECT_EQ(state::Slot{}[At::master_volume], 1);
+
+    const FloatParameter no_gears[] = {{"SettingGearCount", -2}, {"SettingMasterVolume", 0.5f}};
+    EXPECT_EQ(state::Slot::parse(no_gears).integer(At::gear_count), -2);
+    EXPECT_EQ(state::Slot::parse(no_gears)[At::master_volume], 0.5f);
 }
 
 TEST(EngineModel, FollowsTheSpeedThroughItsGears) {
