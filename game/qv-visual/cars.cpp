@@ -132,8 +132,8 @@ void Cars::load_wheels(const qv_gpu::Device& device, const qv_level::RaceArchive
         (*scene)->set_engine_constant("gbuffer_MotionID", {{1, 0, 0, 0}});
         (*scene)->set_engine_constant("qvlighting_reflectionConstants", {{1, 1, 0, 0}});
         const qv_scene::Report report = wheel->add_to(**scene, materials, wheel_textures);
-        stats.draws += report.drawn;
-        stats.missing_material += report.missing_material;
+        stats.draws += 2 * report.drawn;  // one for each side
+        stats.missing_on_cars += report.missing_material;
         (*scene)->finish();
     }
 }
@@ -155,7 +155,7 @@ void Cars::load_body(const qv_gpu::Device& device, const qv_level::RaceArchives&
     qv_scene::ScopedTextures body_textures(textures, fmt::format("vehicles/bodies/{0}/{0}.textures", model));
     const qv_scene::Report report = body->add_to(*scene, materials, body_textures);
     stats.draws += report.drawn;
-    stats.missing_material += report.missing_material;
+    stats.missing_on_cars += report.missing_material;
     stats.note_errors(report);
     scene->finish();
     if (report.drawn > 0) body_ = std::move(scene);

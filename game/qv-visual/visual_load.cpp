@@ -106,7 +106,7 @@ Visual::Visual(const qv_gpu::Device& device, const Output& output, const qv_sand
     const auto lack = [&](std::uint64_t count, std::string_view what) {
         if (count > 0) stats_.left_out.push_back(fmt::format("{} {}", count, what));
     };
-    lack(stats_.missing_material, "pieces of the level and the cars without a material");
+    lack(stats_.missing_material + stats_.missing_on_cars, "pieces of the level and the cars without a material");
     lack(asked_for - std::min(loaded, asked_for), "of the level's textures");
     if (!rig_) stats_.left_out.emplace_back("light and sky");
     progress::say(fmt::format("post-processing chain ({} pipelines so far, {}/{} textures)", stats_.pipelines, loaded,
