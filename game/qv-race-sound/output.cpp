@@ -151,7 +151,7 @@ std::vector<std::string> OutputBackend::report() const {
     const auto scaled = [](const OutputStats::Count& value, double unit) { return static_cast<double>(value) / unit; };
     constexpr double us = 1e3, ms = 1e6;
 
-    std::vector<std::string> lines = {
+    return {
         fmt::format("audio: {} callbacks, {} frames in {:.2f} s ({:.1f} callbacks/s; frames / (elapsed x rate) = "
                     "{:.3f})",
                     stats.callbacks.load(), stats.frames.load(), seconds, callbacks / seconds,
@@ -165,13 +165,17 @@ std::vector<std::string> OutputBackend::report() const {
                     stats.peak.load(), stats.clipped.load(), stats.smallest_block.load(), stats.largest_block.load(),
                     stats.late_callbacks.load(), per(stats.latency, stats.latency_stamps) / ms,
                     scaled(stats.longest_latency, ms), stats.latency_stamps.load())};
-    if (stats.limited_frames > 0) {
-        lines.push_back(
-            fmt::format("audio: limiter {} frames, {} reduced; gain reduction max {:.2f} dB, mean {:.3f} dB",
-                        stats.limited_frames.load(), stats.reduced_frames.load(), scaled(stats.largest_reduction, 1000),
-                        per(stats.reduction, stats.limited_frames) / 1000));
-    }
-    return lines;
+}
+
+std::optional<std::string> OutputBackend::limiter_report() const {
+    const OutputStats& stats = *stats_;
+    if (stats.limited_frames == 0) return std::nullopt;
+    constexpr double db = 1000;
+    const auto frames = static_cast<double>(stats.limited_frames);
+    return fmt::format("audio: limiter {} frames, {} reduced; gain reduction max {:.2f} dB, mean {:.3f} dB",
+                       stats.limited_frames.load(), stats.reduced_frames.load(),
+                       static_cast<double>(stats.largest_reduction) / db,
+                       static_cast<double>(stats.reduction) / db / frames);
 }
 
 }  // namespace qv_race_sound

@@ -6,6 +6,7 @@
 #include <expected>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -49,6 +50,7 @@ public:
 
     // For people: how the output did since it was started.
     std::vector<std::string> report() const;
+    std::optional<std::string> limiter_report() const;  // nothing without a limiter
 
 private:
     explicit OutputBackend(std::unique_ptr<qv_sound::OutputDevice> device) : device_(std::move(device)) {}

@@ -206,8 +206,10 @@ void NativeAudio::write_capture() const {
 }
 
 void NativeAudio::print_report() const {
+    std::vector<std::string> sounds = played(game_);
+    if (auto limiter = output_.limiter_report()) sounds.insert(sounds.begin() + 1, *std::move(limiter));
     for (const std::string& line : output_.report()) fmt::print("{}\n", line);
-    for (const std::string& line : played(game_)) fmt::print("{}\n", line);
+    for (const std::string& line : sounds) fmt::print("{}\n", line);
     std::fflush(stdout);
 }
 
