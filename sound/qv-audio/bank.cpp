@@ -94,7 +94,9 @@ std::expected<Clip, std::string> FsbFile::clip(std::size_t index) {
     const std::size_t end = decode::mpeg_delay + (has_loop ? sample.loop_end : std::max(sample.length, 1u) - 1);
     std::optional<Clip::Loop> loop;
     if (start + 1 < decoded->frames() && start < end) loop = {start, std::min(end, decoded->frames() - 1)};
-    return Clip(std::move(decoded->samples), decoded->channels, decoded->sample_rate, loop);
+    Clip clip(std::move(decoded->samples), decoded->channels, decoded->sample_rate, loop);
+    clip.loop_tail = decode::mpeg_delay;  // its beginning shows in there: played once, a hit would end with a tick
+    return clip;
 }
 
 std::optional<std::size_t> FsbFile::find(const std::function<bool(std::string_view)>& test) const {

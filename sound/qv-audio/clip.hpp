@@ -33,6 +33,7 @@ struct Clip {
     std::uint8_t channels = 1;
     std::uint32_t sample_rate = 0;  // Hz
     std::optional<Loop> loop;       // what is repeated when the clip loops; all of it without one
+    std::size_t loop_tail = 0;      // frames at the end that are heard in a loop only
 };
 
 }  // namespace qv_audio

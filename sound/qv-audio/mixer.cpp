@@ -95,9 +95,9 @@ bool Mixer::mix(Voice& voice, std::span<float> stereo) const {
 
     const float* const samples = voice.clip.samples->data();
     const std::size_t channels = voice.clip.channels, right = channels > 1 ? 1 : 0;
-    const std::size_t last = voice.clip.frames() - 1;
     const Clip::Loop loop = voice.loop;
     const bool loops = voice.loops;
+    const std::size_t last = voice.clip.frames() - 1 - (loops ? 0 : voice.clip.loop_tail);
     const auto loop_end = static_cast<double>(loop.end + 1);
     const double step = double{voice.params.pitch} * voice.clip.sample_rate / sample_rate_;
     double position = voice.position;

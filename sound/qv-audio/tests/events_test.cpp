@@ -2,8 +2,10 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cmath>
 
+#include "qv-audio/mixer.hpp"
 #include "qv-base/testing/damage.hpp"
 #include "writers/event_project.hpp"
 #include "writers/sound_bank.hpp"
@@ -11,7 +13,9 @@
 namespace qv_audio {
 namespace {
 
+using testing::Each;
 using testing::ElementsAre;
+using testing::FloatNear;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::SizeIs;
@@ -132,6 +136,22 @@ TEST(FsbFile, KeepsALoopInsideTheSound) {
     EXPECT_EQ(whole->end + 1 - whole->start, demo::mpeg_audio::frame) << "without what the codec adds";
     EXPECT_EQ(file->clip(2).error(), "sample index out of range");
     EXPECT_EQ(file->find([](std::string_view name) { return name.starts_with("on"); }), 1u);
+}
+
+TEST(FsbFile, PlaysASoundOnceWithoutATickAtItsEnd) {
+    constexpr std::size_t length = 4 * demo::mpeg_audio::frame;
+    demo::Sound clank{.name = "clank", .samples = std::vector<float>(length)};
+    for (std::size_t i = 0; i < length / 2; ++i) clank.samples[i] = 0.5f * std::cos(0.2f * static_cast<float>(i));
+    const auto clip = FsbFile::open(demo::sound_bank::write({clank}))->clip(0);
+    ASSERT_TRUE(clip) << clip.error();
+
+    Mixer mixer(clip->sample_rate);
+    mixer.play(*clip, {}, false);
+    std::vector<float> played(2 * length), rest(2 * length);
+    mixer.render(played);
+    mixer.render(rest);
+    EXPECT_GT(std::ranges::max(played), 0.2f);
+    EXPECT_THAT(rest, Each(FloatNear(0, 1e-4f)));
 }
 
 TEST(FsbFile, SurvivesDamage) {
