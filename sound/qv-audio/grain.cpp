@@ -186,7 +186,7 @@ int GrainEngine::schedule_sweeps() {
     const Tuning& tuning = drive_.tuning;
     const float length = wanted_length();
     double block = 0;
-    float idle_weight = 0;
+    idle_weight_ = 0;
     for (std::size_t i = 0; i < sweeps_.size(); ++i) {
         Sweep& sweep = sweeps_[i];
         if (sweep.id() > MurelBank::Sweep::without_load) {
@@ -198,7 +198,9 @@ int GrainEngine::schedule_sweeps() {
         if (!under_load && rpm_ < idling_below) {
             const float driving = rpm_ / idling_below;
             gain = driving * (1 - load_);
-            idle_weight = (1 - driving) * (1 - load_);
+            idle_weight_ = (1 - driving) * (1 - load_);
+            // Shortest at half load: the note rises while an idling engine takes up load.
+            block += std::trunc(static_cast<float>(longest_) * (1 - load_) * idle_weight_);
         }
         if (sweeps_.size() == 1) gain = 1;
 
@@ -216,9 +218,6 @@ int GrainEngine::schedule_sweeps() {
             random_, events_);
         sweep.gain = std::max(gain, 0.0f);
     }
-    // As with the sweeps, the mean of what was and what will be counts.
-    block += std::trunc(static_cast<float>(longest_) * (idle_weight_.value_or(idle_weight) + idle_weight) / 2);
-    idle_weight_ = idle_weight;
     return qv_base::to_int<int>(block);
 }
 
@@ -258,7 +257,7 @@ void GrainEngine::add_idle_loops() {
     constexpr float least_heard = 0.01f;
     if (idle_loops_.size() < 2) return;
     const Tuning& tuning = drive_.tuning;
-    const float weight = *idle_weight_ * tuning.master;
+    const float weight = idle_weight_ * tuning.master;
     std::array<float, 2> gains = {weight * tuning.exhaust * tuning.idle_exhaust,
                                   weight * tuning.engine * tuning.idle_engine};
     if (!(gains[0] > least_heard || gains[1] > least_heard)) gains = {};

@@ -152,8 +152,8 @@ private:
     float rpm_ = 0;
     float rpm_velocity_ = 0;
     float load_ = 0;
-    float pitch_offset_ = 0;            // semitones
-    std::optional<float> idle_weight_;  // 0 to 1, how much of the last block the idling loops made
+    float pitch_offset_ = 0;  // semitones
+    float idle_weight_ = 0;   // 0 to 1, how much of the block the idling loops make
 
     std::vector<GrainEvent> events_;  // of this block
     std::vector<float> block_;
