@@ -62,11 +62,15 @@ double position(std::size_t found) {
     return found == nowhere ? -1 : static_cast<double>(found);
 }
 
+// Scripts go through whole texts like this, so only what lies before the character is looked at.
 std::optional<char32_t> character_at(const NativeCall& call) {
-    const std::u32string text = characters(call.vm, call.self);
+    const TextRef text = call.vm.to_str(call.self);
     const double index = call.num(0);
-    if (!(index >= 0 && index < static_cast<double>(text.size()))) return std::nullopt;
-    return text[static_cast<std::size_t>(index)];
+    if (!(index >= 0 && index < text->size) || !call.vm.account.spend(static_cast<std::size_t>(index)))
+        return std::nullopt;
+    std::string_view rest = text.view();
+    for (auto left = static_cast<std::size_t>(index); left > 0 && !rest.empty(); --left) qv_base::take_character(rest);
+    return rest.empty() ? std::nullopt : std::optional(qv_base::take_character(rest));
 }
 Result char_at(const NativeCall& call) {
     const auto character = character_at(call);

@@ -56,6 +56,12 @@ TEST(RunawayScripts, PayForEveryFrameTheyGoBackTo) {
     EXPECT_LT(vm.account.steps(), 20'000U);
 }
 
+TEST(LongTexts, CanBeReadLetterByLetter) {
+    EXPECT_EQ(output("var s = ''; for (var i = 0; i < 4000; i++) s += 'a b'; var blanks = 0;"
+                     "for (var i = 0; i < s.length; i++) if (s.charAt(i) == ' ') blanks++; trace(blanks);"),
+              "4000");
+}
+
 TEST(Messages, StayOnOneLine) {
     Vm vm;
     vm.load(parsed(MovieTags().run("this['a\x1b[31m\nb']();").frame()));
