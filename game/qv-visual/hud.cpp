@@ -33,13 +33,18 @@ bool has_score(Kind kind) {
     return kind == Kind::Survival || kind == Kind::AirStrike;
 }
 
-// English and French have words that are known to fit beside the figures. The other languages take those of the game's
-// texts, where it has them: an identifier would run over the figures.
-qv_hud::Labels labels(const Dict* texts, std::size_t language) {
-    constexpr std::size_t english = 0, french = 1;
-    if (language == french) return qv_hud::Labels::french();
-    const bool has_words = texts && texts->get("TEXT_LAP") && texts->get("TEXT_POSITION_1_SUFFIX");
-    return language != english && has_words ? qv_frontend::hud_labels(*texts) : qv_hud::Labels::english();
+std::expected<std::shared_ptr<const Dict>, std::string> string_table(const qv_frontend::Source& source,
+                                                                     std::size_t language) {
+    auto file = source.read(qv_frontend::dict::file_of(language));
+    if (!file) return std::unexpected("no string table");
+    auto dict = Dict::parse(*std::move(file));
+    if (!dict) return std::unexpected("string table");
+    return std::make_shared<const Dict>(*std::move(dict));
+}
+
+qv_hud::Labels labels(std::size_t language) {
+    constexpr std::size_t french = 1;
+    return language == french ? qv_hud::Labels::french() : qv_hud::Labels::english();
 }
 
 std::string clock_text(float seconds) {
@@ -109,14 +114,12 @@ std::expected<HudLayer, std::string> HudLayer::headless(const qv_sandbox::ArkSou
     if (!missing.empty()) return std::unexpected(missing);
     const auto pictures = load_bank(source, {"_unnamed/0fd414f3.sxet", "_unnamed/1481c1cc.bin"});
     if (!pictures) return std::unexpected(qv_frontend::fault_of("ui/hud/textures/hud.textures", "unreadable"));
-    auto texts = qv_frontend::read_texts(source, request.language);
-    if (!texts && needs_texts(kind)) return std::unexpected(texts.error());
-    if (!texts) progress::say("HUD: " + texts.error());
-    const auto dict = texts ? std::make_shared<const Dict>(*std::move(texts)) : nullptr;
+    const auto texts = needs_texts(kind) ? string_table(source, request.language) : nullptr;
+    if (!texts) return std::unexpected(texts.error());
+    const std::shared_ptr<const Dict>& dict = *texts;
 
     const qv_hud::FontLib fonts(font_file);
-    auto movies =
-        std::make_unique<HudMovies>(dials, power, main, fonts, labels(dict.get(), request.language), layout_of(kind));
+    auto movies = std::make_unique<HudMovies>(dials, power, main, fonts, labels(request.language), layout_of(kind));
     if (counts_down(kind)) movies->attach_overlay(timer, fonts);
     if (has_score(kind)) movies->show_large_score(0.2687499, 0.440625);
     if (dict) movies->set_localizer(qv_frontend::localizer_of(dict));

@@ -101,7 +101,7 @@ std::vector<Call> calls(const Summary& summary, const Context& context, std::siz
 std::expected<Results, std::string> Results::create(const Assets& assets, const Source& source, const Summary& summary,
                                                     const results::Context& context) {
     auto movie = assets.movie(source, "ui/ingame/raceresults.gfx");
-    if (!movie) return std::unexpected(movie.error());
+    if (!movie) return std::unexpected(in_resident(movie.error()));
     Results results;
     results.movie = *std::move(movie);
     const std::size_t page_count = summary.standings.empty() ? 1 : 2;

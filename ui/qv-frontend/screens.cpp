@@ -61,13 +61,13 @@ std::expected<Dict, std::string> read_texts(const Source& source, std::size_t la
 std::vector<std::string> faults(const Source& source, std::size_t language) {
     std::vector<std::string> faults;
     const auto check = [&](const auto& read) {
-        if (!read) faults.push_back(read.error());
+        if (!read) faults.push_back(in_resident(read.error()));
     };
     check(read_movie(source, font_movie));
     for (const char* path : {title_movie, entry_movie, bar_movie}) check(read_screen(source, path));
     check(read_texts(source, language));
     for (const ContainerPair& files : pictures)
-        if (!load_bank(source, files)) faults.push_back(fault_of(files.container, "no texture container"));
+        if (!load_bank(source, files)) faults.push_back(in_resident(fault_of(files.container, "no texture container")));
     return faults;
 }
 

@@ -23,7 +23,10 @@ std::optional<std::vector<std::uint8_t>> ResidentSource::read(std::string_view n
 }
 
 std::string fault_of(std::string_view name, std::string_view what) {
-    return fmt::format("data/resident.ark: {}: {}", name, what);
+    return fmt::format("{}: {}", name, what);
+}
+std::string in_resident(std::string_view fault) {
+    return fmt::format("data/resident.ark: {}", fault);
 }
 
 }  // namespace qv_frontend

@@ -32,7 +32,7 @@ private:
 };
 
 // What is wrong with one of these files, in words that a player can pass on:
-// "data/resident.ark: ui/hud/hud.gfx: not in the archive"
-std::string fault_of(std::string_view name, std::string_view what);
+std::string fault_of(std::string_view name, std::string_view what);  // "ui/hud/hud.gfx: not in the archive"
+std::string in_resident(std::string_view fault);                     // the same, behind "data/resident.ark: "
 
 }  // namespace qv_frontend

@@ -93,17 +93,20 @@ TEST_F(DisplayOfARace, TellsWhatItsModeIsAbout) {
 }
 
 TEST_F(DisplayOfARace, WritesShortWordsWhateverTheTextsSay) {
-    auto files =
-        files_with("lamp._visible = false; function SetPosition(place, suffix) { lamp._visible = suffix == 'E'; }");
-    for (demo::ArchiveEntry& file : files) {
-        if (file.path.starts_with("ui/text/"))
-            file.contents = demo::dictionary::write({{"TEXT_LAP", "Tour %d"}, {"TEXT_POSITION_1_SUFFIX", "er"}});
-    }
-    const GameInMemory game(files);
     constexpr std::size_t french = 1;
-    HudLayer hud = HudLayer::headless(*game.archives.resident, {{}, french}).value();
-    hud.update(qv_sandbox::Hud{.place = 2, .racers = 8}, 0);
-    EXPECT_EQ(hud.canvas(width, height).normal()[600 * width + 700], (qv_hud::Canvas::Pixel{1, 0, 0, 1}));
+    for (const auto& [language, second] : {std::pair(french, "E"), std::pair(german, "ND")}) {
+        auto files = files_with(std::string("lamp._visible = false; function SetPosition(place, suffix) { "
+                                            "lamp._visible = suffix == '") +
+                                second + "'; }");
+        for (demo::ArchiveEntry& file : files) {
+            if (file.path.starts_with("ui/text/"))
+                file.contents = demo::dictionary::write({{"TEXT_LAP", "Tour %d"}, {"TEXT_POSITION_1_SUFFIX", "er"}});
+        }
+        const GameInMemory game(files);
+        HudLayer hud = HudLayer::headless(*game.archives.resident, {{}, language}).value();
+        hud.update(qv_sandbox::Hud{.place = 2, .racers = 8}, 0);
+        EXPECT_EQ(hud.canvas(width, height).normal()[600 * width + 700], (qv_hud::Canvas::Pixel{1, 0, 0, 1})) << second;
+    }
 }
 
 TEST_F(DisplayOfARace, CanBeHadWithoutAGraphicsCard) {
@@ -132,12 +135,10 @@ TEST_F(DisplayOfARace, ShowsThePlaceFromTheFirstFrameOn) {
 }
 
 TEST_F(DisplayOfARace, NamesWhatTheGameLacks) {
-    EXPECT_EQ(create(GameInMemory({{"x", {1}}}), {}).error(),
-              "data/resident.ark: ui/fonts/gfxfontlib.gfx: not in the archive");
+    EXPECT_EQ(create(GameInMemory({{"x", {1}}}), {}).error(), "ui/fonts/gfxfontlib.gfx: not in the archive");
     auto files = files_with("");
     std::erase_if(files, [](const demo::ArchiveEntry& file) { return file.path.starts_with("ui/text/"); });
     const GameInMemory without_texts(files);
     EXPECT_TRUE(create(without_texts, {}));
-    EXPECT_EQ(create(without_texts, "TimeTrial").error(),
-              "data/resident.ark: _unnamed/0bbc887d.txt: not in the archive");
+    EXPECT_EQ(create(without_texts, "TimeTrial").error(), "no string table");
 }
