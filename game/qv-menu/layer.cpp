@@ -30,7 +30,7 @@ void Layer3d::retarget(std::span<const Inst> instances) {
         if (!item.instance.slot) continue;
         const auto place = std::ranges::find(instances, item.instance.slot, &Inst::slot);
         item.hidden = place == instances.end() || place->hidden;
-        if (place != instances.end()) item.move = {item.move.world(), place->world, 0};
+        if (!item.hidden) item.move = {item.move.world(), place->world, 0};
     }
 }
 

@@ -112,15 +112,15 @@ TEST_F(BackdropTest, CardsFollowTheSelection) {
 
 TEST_F(BackdropTest, EachRowOfCardsMovesByItself) {
     using qv_math::M4;
-    const auto row_at = [](float y) {
+    const auto row_at = [](float y, std::uint64_t max_left = 9) {
         return qv_frontend::map::DynamicMenu{.items = {{"selected", M4::translation({0, y, 0})},
                                                        {"right", M4::translation({2, y, 0})},
                                                        {"left", M4::translation({-2, y, 0})}},
                                              .model = qv_frontend::map::Model{},
-                                             .max_left = 9,
+                                             .max_left = max_left,
                                              .max_right = 9};
     };
-    const qv_frontend::map::Layer layer = {.menus = {row_at(0), row_at(5)}};
+    const qv_frontend::map::Layer layer = {.menus = {row_at(0), row_at(5, 0)}};  // no place on the left in the second
     const auto nothing = std::make_shared<LoadedModel>(qv_scene::Scene(device));
     nothing->scene.finish();
     Layer3d shown;
@@ -143,9 +143,9 @@ TEST_F(BackdropTest, EachRowOfCardsMovesByItself) {
     EXPECT_THAT(places(), ElementsAre(Pair(0, 0), Pair(2, 0), Pair(0, 5), Pair(2, 5)));
     shown.retarget(instances(layer, 2, 1));
     shown.advance(0.125f);
-    EXPECT_THAT(places(), ElementsAre(Pair(-1, 0), Pair(1, 0), Pair(-1, 5), Pair(1, 5)));
+    EXPECT_THAT(places(), ElementsAre(Pair(-1, 0), Pair(1, 0), Pair(0, 5), Pair(1, 5)));
     shown.advance(0.125f);
-    EXPECT_THAT(places(), ElementsAre(Pair(-2, 0), Pair(0, 0), Pair(-2, 5), Pair(0, 5)));
+    EXPECT_THAT(places(), ElementsAre(Pair(-2, 0), Pair(0, 0), Pair(0, 5), Pair(0, 5)));
 }
 
 TEST_F(BackdropTest, ACardShowsItsEntryWhereItsModelHasATextureForIt) {
