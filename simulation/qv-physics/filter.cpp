@@ -24,9 +24,8 @@ CollisionFilter CollisionFilter::shipped() {
         0x81088265, 0x33e8c2e5, 0x00000001, 0x37e3c1cd, 0x00000001, 0x132a8e05, 0x890a0201, 0x010a0201,  // 16 to 23
         0x37ebca4d, 0x132a8e05, 0x11083e01, 0x20400009, 0x172a8e85, 0x090a0211, 0x00000005, 0x00410055,  // 24 to 31
     }};
-    // The game's own table lets cars drive through each other and through everything that lies about.
+    // The game's own table lets cars drive through each other. Through a level's loose things, too: nobody sees those.
     filter.enable_pair(layer::car, layer::car);
-    filter.enable_pair(layer::car, layer::loose_prop);
     return filter;
 }
 

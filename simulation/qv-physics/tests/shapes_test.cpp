@@ -264,7 +264,7 @@ TEST(CollisionFilter, GoesByLayersOrWithinAGroupBySystems) {
         {3, 9, true},
         {8, 9, true},
         {3, 3, true},
-        {3, 2, true},
+        {3, 2, false},
         {3, 4, false},
         {8, 2, false},
         {18, 0, true},
