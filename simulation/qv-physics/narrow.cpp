@@ -217,13 +217,26 @@ bool is_standing(const V3& contact_normal) {
     return std::abs(contact_normal.y) > 0.7f;
 }
 
-// Whether an edge of the triangle touches the body only because it reaches a little into the body's side. A barrier is
-// made of pieces that never quite line up: the end of the next one has to push a car aside, not to stop it.
-bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& body, const V3& contact_normal) {
-    if (is_standing(contact_normal) || std::abs(dot(triangle.normal, contact_normal)) > 0.7f) return false;
-    const float plane = dot(triangle.normal, triangle.corners[0]);
-    const auto [low, high] = body.along(triangle.normal);
-    return std::min(plane - low, high - plane) < std::min(0.05f, 0.25f * (high - low));
+// Whether a triangle, placed as `side`, touches the body only because one of the two reaches a little into the other's
+// side. A barrier is made of pieces that never quite line up: the end of the next one has to push a car aside, not to
+// stop it.
+bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& side, const PlacedPoly& body,
+                       const V3& contact_normal) {
+    if (is_standing(contact_normal)) return false;
+    const auto is_little = [](float depth, const Extent& extent) {
+        return depth < std::min(0.05f, 0.25f * (extent.high - extent.low));
+    };
+    const auto is_beside = [&](const V3& normal) { return std::abs(dot(normal, contact_normal)) <= 0.7f; };
+    if (is_beside(triangle.normal)) {
+        const float plane = dot(triangle.normal, triangle.corners[0]);
+        const Extent extent = body.along(triangle.normal);
+        if (is_little(std::min(plane - extent.low, extent.high - plane), extent)) return true;
+    }
+    return std::ranges::any_of(body.planes, [&](const PlacedPoly::Plane& plane) {
+        if (is_standing(plane.normal) || !is_beside(plane.normal)) return false;
+        const Extent extent = side.along(plane.normal);
+        return is_little(plane.offset - extent.low, extent);
+    });
 }
 
 // Appends the contacts of a convex shape, as A, with the triangles of a mesh, as B.
@@ -266,7 +279,7 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
             // The middle of a thin thing that tumbles gets through a surface before the rest. It has to go back.
             const auto held = held_inwards(triangle, known);
             const bool has_come_through = held && is_same_side(here.front().normal, -*held);
-            if (cover || has_come_through || hardly_reaches_in(triangle, body, deepest.normal)) {
+            if (cover || has_come_through || hardly_reaches_in(triangle, side, body, deepest.normal)) {
                 contacts.resize(first_here);
             }
             if (has_come_through) {

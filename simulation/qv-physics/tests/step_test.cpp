@@ -357,13 +357,16 @@ TEST(WorldStep, CarSlidesOverSeamsAsIfThereWereNone) {
     }
 }
 
-// The second piece of the wall stands 2 cm farther out, and nothing joins the two. Wherever the car's front is when it
-// gets there, it is pushed aside.
+// The second piece of the wall stands 2 cm farther out, and nothing joins the two; a block has an end there. Wherever
+// the car's front is when it gets there, it is pushed aside.
 TEST(WorldStep, CarSlidesPastTheEndsOfPiecesThatDoNotLineUp) {
-    for (int start = 0; start < 50; ++start) {
+    const V3 end{0.02f, 0, 10}, far_end{0.02f, 0, 40}, back{-0.6f, 0, 10};
+    for (int start = 0; start < 100; ++start) {
+        const bool is_block = start % 2 == 1;
         World world;
         world.add_body({.shape = ribbon(std::vector<V3>{{0, 0, -5}, {0, 0, 10}}, {0, 9, 0})});
-        world.add_body({.shape = ribbon(std::vector<V3>{{0.02f, 0, 10}, {0.02f, 0, 40}}, {0, 9, 0})});
+        world.add_body(
+            {.shape = ribbon(is_block ? std::vector{back, end, far_end} : std::vector{end, far_end}, {0, 9, 0})});
         const BodyId car =
             world.add_body(fast_car({Box{{0.9f, 0.6f, 2}}}, {0.901f, 0, 0.01f * static_cast<float>(start)}));
         world.set_undo_gravity(car, 0.0f);
