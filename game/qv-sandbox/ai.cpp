@@ -82,12 +82,12 @@ std::expected<Ai, std::string> Ai::create(const Archives& archives, const AiOpti
 std::expected<Lane, std::string> Ai::load_lane(const Archives& archives, std::string_view level, char32_t subtrack) {
     using namespace qv_level::track;
     const LevelFile roads{LevelFile::TrackLip, subtrack};
-    const auto network = read_level_file(archives, level, roads, parse_lip);
+    const auto network = read_level_file(archives, level, roads, "lip", parse_lip);
     if (!network) return std::unexpected(network.error());
     auto lane = lane::lane_from_lip(*network);
-    if (!lane) return std::unexpected(fault_of(level, roads, lane.error()));
+    if (!lane) return std::unexpected(fault_of(level, roads, "lip: " + lane.error()));
 
-    const auto switches = read_level_file(archives, level, {LevelFile::TrackNis, subtrack}, parse_nis);
+    const auto switches = read_level_file(archives, level, {LevelFile::TrackNis, subtrack}, "nis", parse_nis);
     if (!switches) return std::unexpected(switches.error());
     for (qv_ai::Section& section : lane->sections) section.weight = 1;
     for (const Route& section : *switches) {

@@ -27,7 +27,7 @@ std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archive
 }
 
 std::string fault_of(std::string_view level, const LevelFile& file, std::string_view what) {
-    return fmt::format("{}: {}: {}", level_archive(level), file.path(level), what);
+    return fmt::format("{} ({}: {})", what, level_archive(level), file.path(level));
 }
 
 std::expected<qv_driving::Level, std::string> load_level(const Archives& archives, std::string_view level,
@@ -54,15 +54,15 @@ std::expected<qv_driving::Level, std::string> load_level(const Archives& archive
         qv_driving::LevelFiles alone;
         file.add_to(alone);
         if (const auto part = qv_driving::level::build(alone, region); !part)
-            return std::unexpected(fault_of(level, file.file, part.error()));
+            return std::unexpected(fault_of(level, file.file, "collision: " + part.error()));
     }
-    return built;
+    return std::unexpected("collision: " + built.error());
 }
 
 std::expected<std::vector<StartPlace>, std::string> start_grid(const Archives& archives, std::string_view level,
                                                                char32_t subtrack) {
-    const auto places =
-        read_level_file(archives, level, {LevelFile::Entities, subtrack}, qv_level::entities::Entities::parse);
+    const auto places = read_level_file(archives, level, {LevelFile::Entities, subtrack}, "entities",
+                                        qv_level::entities::Entities::parse);
     if (!places) return std::unexpected(places.error());
 
     std::vector<StartPlace> grid;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <fmt/format.h>
+
 #include <expected>
 #include <optional>
 #include <span>
@@ -19,19 +21,26 @@ namespace qv_sandbox {
 // A model of car that can drive.
 std::expected<qv_driving::CarSpec, std::string> load_car(const Archives& archives, std::string_view car);
 
-// What is wrong with one of a level's files, in words that a player can pass on:
-// "data/environments/levels/downtown/downtown.ark: subtracks/a/downtown.entities: missing or damaged"
+// What is wrong with one of a level's files, and where it lies, in words that a player can pass on:
+// "no entities file (data/environments/levels/downtown/downtown.ark: subtracks/a/downtown.entities)"
 std::string fault_of(std::string_view level, const qv_level::names::LevelFile& file, std::string_view what);
 
-// One of the level's files that a race cannot do without.
+// One of the level's files that a race cannot do without. `name` is what errors call it.
 template <typename T>
 std::expected<T, std::string> read_level_file(const Archives& archives, std::string_view level,
-                                              const qv_level::names::LevelFile& file,
+                                              const qv_level::names::LevelFile& file, std::string_view name,
                                               qv_level::read::Result<T> (*parse)(std::span<const std::uint8_t>)) {
+    using qv_level::names::LevelFile;
     const auto bytes = archives::entry(archives, file.path(level));
-    if (!bytes || bytes->empty()) return std::unexpected(fault_of(level, file, "missing or damaged"));
+    if (!bytes || bytes->empty()) {
+        const bool is_grid = file.kind == LevelFile::Entities;
+        return std::unexpected(
+            fault_of(level, file, is_grid ? "no entities file" : "missing track file " + debug(file)));
+    }
     auto contents = parse(*bytes);
-    if (!contents) return std::unexpected(fault_of(level, file, contents.error().text()));
+    if (!contents)
+        return std::unexpected(
+            fault_of(level, file, fmt::format("{}: {}", name, qv_level::read::debug(contents.error()))));
     return std::move(*contents);
 }
 

@@ -38,28 +38,29 @@ V3 direction_between(const V3& from, const V3& to, const V3& fallback) {
 
 std::expected<Track, std::string> Track::load(const Archives& archives, std::string_view level, char32_t subtrack) {
     using namespace qv_level::track;
-    const auto read = [&](LevelFile::Kind kind, auto parse) {
-        return read_level_file(archives, level, {kind, subtrack}, parse);
+    const auto read = [&](LevelFile::Kind kind, std::string_view name, auto parse) {
+        return read_level_file(archives, level, {kind, subtrack}, name, parse);
     };
     const auto fault = [&](LevelFile::Kind kind, std::string_view what) {
         return std::unexpected(fault_of(level, {kind, subtrack}, what));
     };
-    const auto checkpoints = read(LevelFile::TrackCheckpoints, parse_checkpoints);
+    const auto checkpoints = read(LevelFile::TrackCheckpoints, "checkpoints", parse_checkpoints);
     if (!checkpoints) return std::unexpected(checkpoints.error());
-    if (checkpoints->empty()) return fault(LevelFile::TrackCheckpoints, "no start line");
-    const auto info = read(LevelFile::TrackLogicInfo, parse_logic_info);
+    if (checkpoints->empty()) return fault(LevelFile::TrackCheckpoints, "checkpoints: no start line");
+    const auto info = read(LevelFile::TrackLogicInfo, "logicinfo", parse_logic_info);
     if (!info) return std::unexpected(info.error());
     const float length = info->lap_length();
-    if (!(length > 0 && std::isfinite(length))) return fault(LevelFile::TrackLogicInfo, "the lap has no length");
-    const auto origins = read(LevelFile::TrackLinkOrigins, parse_link_origins);
+    if (!(length > 0 && std::isfinite(length)))
+        return fault(LevelFile::TrackLogicInfo, "logicinfo: the lap has no length");
+    const auto origins = read(LevelFile::TrackLinkOrigins, "linkorigins", parse_link_origins);
     if (!origins) return std::unexpected(origins.error());
-    const auto roads = read(LevelFile::TrackLip, parse_lip);
+    const auto roads = read(LevelFile::TrackLip, "lip", parse_lip);
     if (!roads) return std::unexpected(roads.error());
 
     std::vector<float> link_origins;
     for (const std::uint32_t word : *origins) link_origins.push_back(std::bit_cast<float>(word));
     std::set<std::uint32_t> closed;
-    if (const auto switches = read(LevelFile::TrackNis, parse_nis)) {  // without them all are open
+    if (const auto switches = read(LevelFile::TrackNis, "nis", parse_nis)) {  // without them all are open
         for (const Route& section : *switches) {
             if (!section.flag) closed.insert(section.id);
         }

@@ -52,7 +52,7 @@ std::expected<Sim, std::string> Sim::create(const Archives& archives, const Opti
         const LevelFile ground{LevelFile::Collision};
         const bool is_there = archives::entry(archives, ground.path(options.level)).has_value();
         return std::unexpected(
-            fault_of(options.level, ground, is_there ? "no ground below the start grid" : "missing or damaged"));
+            fault_of(options.level, ground, is_there ? "no ground below the start grid" : "no collision file"));
     }
 
     Sim sim(std::move(*level), std::move(*spec), moved_ahead(*place));

@@ -275,18 +275,23 @@ TEST(Sim, NamesTheFileThatARaceCannotDoWithout) {
     EXPECT_EQ(create("gamelogic/difficultymodifiers/001default.params", false, race(1, 1)), "no difficulty file");
 
     const std::string logic = "event/racing/tracklogic/a/track.";
+    const std::string short_file = "Error { what: \"read past end\", at: 0 }";
     const struct {
-        std::string path, damage;
+        std::string path, missing, damage;
     } files[] = {
-        {"subtracks/a/downtown.entities", "read past end @0x0"}, {"physics/downtown.hkcoll", "not a Havok packfile"},
-        {logic + "checkpoints", "read past end @0x0"},           {logic + "logicinfo", "read past end @0x0"},
-        {logic + "linkorigins", "read past end @0x0"},           {logic + "lip", "read past end @0x0"},
-        {logic + "nis", "not a route identifier file @0x0"},
+        {"subtracks/a/downtown.entities", "no entities file", "entities: " + short_file},
+        {"physics/downtown.hkcoll", "no collision file", "collision: not a Havok packfile"},
+        {logic + "checkpoints", "missing track file TrackCheckpoints('a')", "checkpoints: " + short_file},
+        {logic + "logicinfo", "missing track file TrackLogicInfo('a')", "logicinfo: " + short_file},
+        {logic + "linkorigins", "missing track file TrackLinkOrigins('a')", "linkorigins: " + short_file},
+        {logic + "lip", "missing track file TrackLip('a')", "lip: " + short_file},
+        {logic + "nis", "missing track file TrackNis('a')",
+         "nis: Error { what: \"not a route identifier file\", at: 0 }"},
     };
-    for (const auto& [path, damage] : files) {
-        const std::string name = "data/environments/levels/downtown/downtown.ark: " + path + ": ";
-        EXPECT_EQ(create(path, false, race(1, 1)), name + "missing or damaged");
-        EXPECT_EQ(create(path, true, race(1, 1)), name + damage);
+    for (const auto& [path, missing, damage] : files) {
+        const std::string place = " (data/environments/levels/downtown/downtown.ark: " + path + ")";
+        EXPECT_EQ(create(path, false, race(1, 1)), missing + place);
+        EXPECT_EQ(create(path, true, race(1, 1)), damage + place);
     }
     EXPECT_EQ(create("", false, {.slot = 99}), "slot out of range");
 }
