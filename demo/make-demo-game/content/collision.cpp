@@ -113,12 +113,12 @@ std::vector<CollisionSubpart> obstacles() {
     return {slope, sides};
 }
 
-// One body of every kind, in a row on the yard.
+// One body of every kind, in a row on the yard. What lies loose has no look, and cars drive through it.
 std::vector<Prop> props() {
     using enum PropMotion;
     const auto at = [](float x, float y) -> Point { return {x, y, 60}; };
     return {
-        {.name = "bollard", .shape = BoxProp{{0.3f, 0.6f, 0.3f}}, .position = at(-10, 0.6f)},
+        {.name = "bollard", .shape = BoxProp{bollard.half_extents}, .position = bollard.center},
         {.name = "crate", .shape = BoxProp{{0.5f, 0.5f, 0.5f}}, .position = at(-6, 0.5f), .motion = loose, .mass = 20},
         {.name = "cone",
          .shape = ConvexProp{{{-0.3f, 0, -0.3f}, {0.3f, 0, -0.3f}, {0.3f, 0, 0.3f}, {-0.3f, 0, 0.3f}, {0, 0.8f, 0}}},
@@ -126,7 +126,7 @@ std::vector<Prop> props() {
          .motion = loose,
          .mass = 3},
         {.name = "barrel", .shape = CylinderProp{0.45f, 0.3f}, .position = at(2, 0.45f), .motion = loose, .mass = 15},
-        {.name = "gate", .shape = BoxProp{{1.5f, 0.5f, 0.1f}}, .position = at(7, 0.5f), .motion = keyframed},
+        {.name = "gate", .shape = BoxProp{gate.half_extents}, .position = gate.center, .motion = keyframed},
         {.name = "flag", .shape = UnknownProp{"demoClothShape"}, .position = at(12, 1)},
     };
 }

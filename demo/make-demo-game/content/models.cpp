@@ -405,15 +405,17 @@ void add_grandstand(SectorModels& models) {
 }
 
 void add_yard_obstacles(SectorModels& models) {
-    const auto add = [](ModelPart& part) {
+    const auto add = [&](const Point& place, auto draw) {
+        for (const Detail detail : both_forms) draw(models.part(place, "concrete", detail));
+        draw(models.shadow(place));
+    };
+    add(ramp.corner, [](ModelPart& part) {
         part.patch(ramp.corner, {0, ramp.height, ramp.length}, {ramp.width, 0, 0}, {10, 3});
         const Point back = ramp.corner + Point{0, 0, ramp.length};
         part.patch(back, {ramp.width, 0, 0}, {0, ramp.height, 0}, {3, 1});
-        part.box(wall.center, wall.half_extents);
-    };
-    add(models.part(ramp.corner, "concrete", Detail::full));
-    add(models.part(ramp.corner, "concrete", Detail::simple));
-    add(models.shadow(ramp.corner));
+    });
+    for (const Wall& block : {wall, bollard, gate})
+        add(block.center, [&](ModelPart& part) { part.box(block.center, block.half_extents); });
 }
 
 SectorModels level_models(Daytime time) {

@@ -23,6 +23,9 @@ struct Wall {
     Point half_extents;
 };
 inline constexpr Wall wall = {.center = {45, 2, 0}, .half_extents = {0.5f, 2, 20}};
+// These two are bodies of their own.
+inline constexpr Wall bollard = {.center = {-10, 0.6f, 60}, .half_extents = {0.3f, 0.6f, 0.3f}};
+inline constexpr Wall gate = {.center = {7, 0.5f, 60}, .half_extents = {1.5f, 0.5f, 0.1f}};
 
 // A low concrete wall that goes round the whole road on its outer side, the drivers' left. Drivers leave the road now
 // and then, so it needs its distance.
