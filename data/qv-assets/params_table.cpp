@@ -1,12 +1,10 @@
 #include "qv-assets/params_table.hpp"
 
-#include <algorithm>
-#include <ranges>
 #include <utility>
 
 namespace qv_assets::params {
 
-Table::Table(Params params, std::string_view root, Keys keys) : keys_(keys) {
+Table::Table(Params params, std::string_view root) {
     for (Entry& entry : params.entries) {
         std::string_view group = entry.dir;
         if (!group.starts_with(root)) continue;
@@ -17,11 +15,6 @@ Table::Table(Params params, std::string_view root, Keys keys) : keys_(keys) {
 }
 
 const Entry* Table::find(std::string_view group, std::string_view key) const {
-    if (keys_ == Keys::LastAsWritten) {
-        const auto last_first = entries(group) | std::views::reverse;
-        const auto entry = std::ranges::find(last_first, key, &Entry::name);
-        return entry != last_first.end() ? &*entry : nullptr;
-    }
     for (const Entry& entry : entries(group)) {
         if (entry.name == key || entry.display_name() == key) return &entry;
     }

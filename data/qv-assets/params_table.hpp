@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <functional>
 #include <map>
 #include <optional>
@@ -12,25 +11,18 @@
 
 namespace qv_assets::params {
 
-// Which entry of a group a key means.
-enum class Keys : std::uint8_t {
-    // A name may begin with its place in an editor's list: "003;EngineBrakingVsSpeed". A key with such a prefix must
-    // match it; a key without one ignores it. The first match counts.
-    FirstByName,
-    // The name must match whole, with its prefix. The last match counts.
-    LastAsWritten,
-};
-
 // A parameter text whose values are looked up by group and name.
 //
 // A group is named by its whole path without the first "/", as Entry::dir is: "Vehicles/Config/Brake". `root` is what
 // all groups of interest begin with; it is cut off, and the groups outside it are left out.
+//
+// A name may begin with its place in an editor's list: "003;EngineBrakingVsSpeed". A key with such a prefix must match
+// it; a key without one ignores it. The first match counts.
 class Table {
 public:
     Table() = default;
-    explicit Table(Params params, std::string_view root = {}, Keys keys = Keys::FirstByName);
-    explicit Table(std::string_view text, std::string_view root = {}, Keys keys = Keys::FirstByName)
-        : Table(parse(text, Reading::AsMeant), root, keys) {}
+    explicit Table(Params params, std::string_view root = {});
+    explicit Table(std::string_view text, std::string_view root = {}) : Table(parse(text, Reading::AsMeant), root) {}
 
     const Entry* find(std::string_view group, std::string_view key) const;  // null when there is none
 
@@ -46,7 +38,6 @@ public:
 
 private:
     std::map<std::string, std::vector<Entry>, std::less<>> groups_;
-    Keys keys_ = Keys::FirstByName;
 };
 
 // What a value means as a number or a list of them.

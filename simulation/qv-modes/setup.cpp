@@ -9,7 +9,6 @@
 
 namespace qv_modes {
 
-namespace params = qv_assets::params;
 using setup::Kind;
 
 std::optional<Kind> setup::parse_kind(std::string_view text) {
@@ -61,10 +60,10 @@ static std::string_view value_of(std::string_view text) {
 
 // Goes by lines, so that an odd one costs no other, and texts need no quotes: "Type = Time Trial;".
 setup::Setup setup::Setup::parse(std::string_view text) {
-    params::Params values;
-    qv_base::SharedText section;  // all entries of a section share one text
+    Setup setup;
+    Section* section = &setup.sections_[""];
     for (std::string_view line : qv_base::lines(text)) {
-        if (line.starts_with('/')) section = std::string(section_of(line));
+        if (line.starts_with('/')) section = &setup.sections_[std::string(section_of(line))];
         if (!line.starts_with('\t')) continue;
         line.remove_prefix(1);
         const std::string_view equals = line.starts_with('\'') ? "' = " : " = ";
@@ -72,12 +71,16 @@ setup::Setup setup::Setup::parse(std::string_view text) {
         if (end == line.npos) continue;
         std::string_view key = qv_base::trim(line.substr(0, end));
         while (key.starts_with('\'')) key.remove_prefix(1);
-        values.entries.push_back(
-            {{}, section, std::string(key), std::string(value_of(line.substr(end + equals.size())))});
+        (*section)[std::string(key)] = value_of(line.substr(end + equals.size()));
     }
-    Setup setup;
-    setup.values_ = params::Table(std::move(values), {}, params::Keys::LastAsWritten);
     return setup;
+}
+
+std::optional<std::string_view> setup::Setup::get(std::string_view section, std::string_view key) const {
+    const auto values = sections_.find(section);
+    if (values == sections_.end()) return std::nullopt;
+    const auto value = values->second.find(key);
+    return value == values->second.end() ? std::nullopt : std::optional<std::string_view>(value->second);
 }
 
 std::optional<float> setup::Setup::num(std::string_view section, std::string_view key) const {

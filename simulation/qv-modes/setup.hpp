@@ -2,12 +2,13 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "qv-assets/params_table.hpp"
 #include "qv-base/numbers.hpp"
 #include "qv-math/curve.hpp"
 #include "qv-modes/rank.hpp"
@@ -42,11 +43,7 @@ class Setup {
 public:
     static Setup parse(std::string_view text);
 
-    // A text; the view points into this setup.
-    std::optional<std::string_view> get(std::string_view section, std::string_view key) const {
-        return values_.text(section, key);
-    }
-
+    std::optional<std::string_view> get(std::string_view section, std::string_view key) const;  // points into this
     std::optional<float> num(std::string_view section, std::string_view key) const;
     float num(std::string_view section, std::string_view key, float fallback) const;
 
@@ -67,7 +64,9 @@ public:
     std::optional<Kind> kind() const;
 
 private:
-    qv_assets::params::Table values_;
+    using Section = std::map<std::string, std::string, std::less<>>;
+
+    std::map<std::string, Section, std::less<>> sections_;
 };
 
 // What every mode has to say about its races.

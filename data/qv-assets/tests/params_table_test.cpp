@@ -29,12 +29,4 @@ TEST(ParamsTable, FindsValuesByGroupAndNameWithOrWithoutTheirOrder) {
     EXPECT_EQ(table.groups(), std::vector<std::string_view>{"Engine"});
 }
 
-TEST(ParamsTable, MatchesWholeNamesWhereTheLastOneCounts) {
-    const std::string_view text = "/Scores:\n\t'001;Score' = 1;\n\t'002;Score' = 2;\n\t'001;Score' = 3;\n";
-    const Table table(text, {}, qv_assets::params::Keys::LastAsWritten);
-    EXPECT_EQ(table.number("Scores", "001;Score"), 3.0f);
-    EXPECT_EQ(table.number("Scores", "Score"), std::nullopt);
-    EXPECT_EQ(Table(text).number("Scores", "Score"), 1.0f);
-}
-
 }  // namespace
