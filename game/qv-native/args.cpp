@@ -166,7 +166,7 @@ std::string name_other_options() {
 qv_sandbox::Options Args::options() const {
     using qv_sandbox::DrivingCamera;
     qv_sandbox::Options race;
-    race.level = level.value_or(race.level);
+    race.level = qv_base::ascii_lower(level.value_or(race.level));
     race.car = car.value_or(race.car);
     race.subtrack = subtrack.value_or(race.subtrack);
     race.slot = slot.value_or(race.slot);

@@ -6,7 +6,6 @@
 #include <span>
 #include <utility>
 
-#include "qv-base/text.hpp"
 #include "qv-native/game_files.hpp"
 #include "qv-native/menu_race.hpp"
 #include "qv-native/telemetry.hpp"
@@ -20,7 +19,6 @@ std::expected<std::unique_ptr<Game>, std::string> load_game(const sandbox::Args&
                                                             const qv_sandbox::Options& asked_for,
                                                             const qv_render::Renderer& renderer) {
     qv_sandbox::Options options = asked_for;
-    options.level = qv_base::ascii_lower(options.level);  // its sounds are found by it; some write it in capitals
     options.rest = sandbox::rest_filter(options.level, qv_system::environment("QV_REST"));
     const auto folder = sandbox::game_folder(args);
     if (!folder) return std::unexpected(folder.error());

@@ -46,7 +46,7 @@ std::expected<void, std::string> audio_test(const Args& args, const qv_display::
     auto folder = game_folder(args);
     if (!folder) return Failure(folder.error());
     qv_race_sound::Request request{.game_folder = std::move(*folder), .limiter = args.audio_limiter};
-    request.level = args.level.value_or(request.level);
+    request.level = args.options().level;
     request.track = args.music_track.value_or(request.track);
     return qv_race_sound::self_test(std::move(request), *args.audio_test);
 }

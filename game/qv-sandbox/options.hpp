@@ -40,7 +40,7 @@ struct RestFilter {
 struct Options {
     static constexpr std::uint32_t no_lap_limit = 0xFFFFFFFF;
 
-    std::string level = "downtown";
+    std::string level = "downtown";  // in lower case: sounds and models are found by it
     std::string car = "musclecar_12";
     std::int32_t car_number = 1;           // as it stands on the doors
     std::optional<std::string> light_rig;  // none: the level's own

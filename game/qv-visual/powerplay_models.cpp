@@ -60,7 +60,7 @@ class PowerplayModels::Loader {
 public:
     Loader(const qv_gpu::Device& device, const qv_sandbox::Archives& archives, const qv_sandbox::Options& options,
            const Library& library, qv_scene::Textures& textures, const qv_world::Rig* rig)
-        : files(qv_sandbox::archives::level_archives(archives, qv_base::ascii_lower(options.level))),
+        : files(qv_sandbox::archives::level_archives(archives, options.level)),
           device_(device),
           library_(library),
           textures_(textures),
@@ -116,7 +116,7 @@ public:
         return model;
     }
 
-    const qv_level::description::LevelArchives files;  // of the level in lower case, like the names of models
+    const qv_level::description::LevelArchives files;
 
 private:
     const qv_materials::Library& materials(const qv_assets::ark::ArkSource& archive) {
