@@ -34,6 +34,95 @@ V3 direction_between(const V3& from, const V3& to, const V3& fallback) {
     return length(way) > shortest_step ? direction_or(way, fallback) : fallback;
 }
 
+// A lap's way over the roads. All nodes that are asked for must have a link that leads on.
+struct Lap {
+    const qv_level::track::Lip& roads;
+    const std::set<std::uint32_t>& closed;  // sections
+
+    bool is_open(std::uint32_t link) const {
+        return link < roads.links.size() && !closed.contains(roads.links[link].section());
+    }
+    // Where the road forks, the lap takes the first way that is open.
+    std::uint32_t way_on(std::size_t node) const {
+        const auto& ways = roads.nodes[node].links_out;
+        const auto open = std::ranges::find_if(ways, [&](std::uint32_t link) { return is_open(link); });
+        return open == ways.end() ? ways[0] : *open;
+    }
+    std::uint32_t next_node(std::size_t node) const { return roads.links[way_on(node)].end_node(); }
+};
+
+// How far along the scale of the link origins a lap begins.
+float start_of_lap(const qv_level::track::Checkpoint& line, std::span<const float> link_origins,
+                   const qv_level::track::Lip& roads) {
+    if (line.link >= link_origins.size()) return 0;
+    const float start = link_origins[line.link];
+    // Usually the next one in the file, but not where a section ends.
+    std::uint32_t next = line.link + 1;
+    if (line.link < roads.links.size() && !roads.links[line.link].next.empty()) next = roads.links[line.link].next[0];
+    if (next >= link_origins.size()) return start;
+    return start + line.hit_fraction * std::max(link_origins[next] - start, 0.0f);
+}
+
+// A point for each node from which the road leads on.
+std::vector<TrackPoint> points_of(const Lap& lap, std::span<const float> link_origins, float start, float length) {
+    constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
+    const std::vector<qv_level::track::Node>& nodes = lap.roads.nodes;
+    std::vector<TrackPoint> points;
+    std::vector<std::size_t> point_of_node(nodes.size(), nowhere);
+    for (std::size_t node = 0; node < nodes.size(); ++node) {
+        if (nodes[node].links_out.empty()) continue;
+        const std::uint32_t link = lap.way_on(node);
+        if (link >= std::min(link_origins.size(), lap.roads.links.size()) || lap.next_node(node) >= nodes.size())
+            continue;
+        const V3 position = nodes[node].position;
+        const V3 direction = direction_between(position, nodes[lap.next_node(node)].position, nodes[node].forward());
+        point_of_node[node] = points.size();
+        points.push_back({.position = position,
+                          .direction = direction,
+                          .distance = wrapped(link_origins[link] - start, length),
+                          .passing = direction,
+                          .next = points.size(),
+                          .node = node});
+    }
+    for (TrackPoint& point : points) {
+        const std::size_t next = point_of_node[lap.next_node(point.node)];
+        if (next == nowhere) continue;
+        point.next = next;
+        points[next].passing = direction_or(point.direction + points[next].direction, points[next].direction);
+    }
+    return points;
+}
+
+// Once round the lap, from the first point behind the start line.
+std::vector<TrackPoint> route_through(const std::vector<TrackPoint>& points, const Lap& lap) {
+    if (points.empty()) return {};
+    // A closed road beside the line may have a point that is nearer.
+    const auto rank = [&](const TrackPoint& point) {
+        return std::pair(!lap.is_open(lap.way_on(point.node)), point.distance);
+    };
+    const TrackPoint* here = &*std::ranges::min_element(points, {}, rank);
+
+    // The way between a fork and where the roads meet again may be longer or shorter than the lap counts: its points
+    // are spread over that.
+    std::vector<TrackPoint> route;
+    std::optional<std::size_t> fork;  // of the route's points
+    for (std::size_t steps = 0; steps < points.size(); ++steps, here = &points[here->next]) {
+        const qv_level::track::Node& node = lap.roads.nodes[here->node];
+        if (fork && node.links_in.size() > 1 && here->distance > route[*fork].distance) {
+            const float begin = route[*fork].distance;
+            const float way = route.back().distance + length(here->position - route.back().position) - begin;
+            for (TrackPoint& between : std::span(route).subspan(*fork + 1))
+                between.distance =
+                    begin + (between.distance - begin) * (here->distance - begin) / std::max(shortest_step, way);
+            fork.reset();
+        }
+        if (!route.empty() && !(here->distance > route.back().distance)) continue;
+        route.push_back(*here);
+        if (node.links_out.size() > 1) fork = route.size() - 1;
+    }
+    return route;
+}
+
 }  // namespace
 
 std::expected<Track, std::string> Track::load(const Archives& archives, std::string_view level, char32_t subtrack) {
@@ -70,77 +159,10 @@ std::expected<Track, std::string> Track::load(const Archives& archives, std::str
 
 Track::Track(const qv_level::track::Checkpoint& line, float length, std::span<const float> link_origins,
              const qv_level::track::Lip& roads, const std::set<std::uint32_t>& closed)
-    : line_{line.position, line.normal, {line.axes[0], line.axes[1]}, {line.size.y, line.size.z}}, length_(length) {
-    float start = 0;  // of the lap, on the scale of the link origins
-    if (line.link < link_origins.size()) {
-        start = link_origins[line.link];
-        // Usually the next one in the file, but not where a section ends.
-        std::uint32_t next = line.link + 1;
-        if (line.link < roads.links.size() && !roads.links[line.link].next.empty())
-            next = roads.links[line.link].next[0];
-        if (next < link_origins.size()) start += line.hit_fraction * std::max(link_origins[next] - start, 0.0f);
-    }
-
-    constexpr auto nowhere = std::numeric_limits<std::size_t>::max();
-    std::vector<std::size_t> point_of_node(roads.nodes.size(), nowhere);
-    std::vector<std::uint32_t> node_of_point;
-    const auto is_open = [&](std::uint32_t link) {
-        return link < roads.links.size() && !closed.contains(roads.links[link].section());
-    };
-    // Where the road forks, the lap takes the first way that is open.
-    const auto way_on = [&](std::uint32_t node) {
-        const auto& ways = roads.nodes[node].links_out;
-        const auto open = std::ranges::find_if(ways, is_open);
-        return open == ways.end() ? ways[0] : *open;
-    };
-    const auto next_node = [&](std::uint32_t node) { return roads.links[way_on(node)].end_node(); };
-    for (std::uint32_t i = 0; i < roads.nodes.size(); ++i) {
-        const qv_level::track::Node& node = roads.nodes[i];
-        if (node.links_out.empty()) continue;
-        const std::uint32_t link = way_on(i);
-        if (link >= std::min(link_origins.size(), roads.links.size()) || next_node(i) >= roads.nodes.size()) continue;
-        const float distance = wrapped(link_origins[link] - start, length);
-        const V3 position = node.position;
-        const V3 next = roads.nodes[next_node(i)].position;
-        point_of_node[i] = points_.size();
-        node_of_point.push_back(i);
-        const V3 direction = direction_between(position, next, node.forward());
-        points_.push_back({position, direction, distance, direction, points_.size()});
-    }
-    if (points_.empty()) return;
-    for (std::size_t i = 0; i < points_.size(); ++i) {
-        const std::size_t next = point_of_node[next_node(node_of_point[i])];
-        if (next == nowhere) continue;
-        points_[i].next = next;
-        points_[next].passing = direction_or(points_[i].direction + points_[next].direction, points_[next].direction);
-    }
-
-    // The first point behind the start line; a closed road beside it may have one that is nearer.
-    std::size_t point = 0;
-    const auto rank = [&](std::size_t i) { return std::pair(!is_open(way_on(node_of_point[i])), points_[i].distance); };
-    for (std::size_t i = 1; i < points_.size(); ++i) {
-        if (rank(i) < rank(point)) point = i;
-    }
-
-    // From there once round the lap. The way between a fork and where the roads meet again may be longer or shorter
-    // than the lap counts: its points are spread over that.
-    std::optional<std::size_t> fork;  // of the route's points
-    for (std::size_t steps = 0; steps < points_.size(); ++steps, point = points_[point].next) {
-        const qv_level::track::Node& node = roads.nodes[node_of_point[point]];
-        const TrackPoint& here = points_[point];
-        if (fork && node.links_in.size() > 1 && here.distance > route_[*fork].distance) {
-            const float begin = route_[*fork].distance;
-            const float way = route_.back().distance + qv_math::length(here.position - route_.back().position) - begin;
-            for (TrackPoint& between : std::span(route_).subspan(*fork + 1))
-                between.distance =
-                    begin + (between.distance - begin) * (here.distance - begin) / std::max(shortest_step, way);
-            fork.reset();
-        }
-        if (!route_.empty() && !(here.distance > route_.back().distance)) continue;
-        route_.push_back(here);
-        if (node.links_out.size() > 1) fork = route_.size() - 1;
-    }
-}
+    : line_{line.position, line.normal, {line.axes[0], line.axes[1]}, {line.size.y, line.size.z}},
+      length_(length),
+      points_(points_of({roads, closed}, link_origins, start_of_lap(line, link_origins, roads), length)),
+      route_(route_through(points_, {roads, closed})) {}
 
 std::optional<Track::Place> Track::at(float distance) const {
     if (route_.empty()) return {};

@@ -25,6 +25,7 @@ struct TrackPoint {
     float distance = 0;    // m, along the lap: 0 to less than its length
     V3 passing;            // unit, the mean direction of the road before and behind the point
     std::size_t next = 0;  // of Track::points; itself where the road ends
+    std::size_t node = 0;  // of the level's roads
 };
 
 // A level's road as a race needs it: one closed lap that begins at the start line.
