@@ -115,8 +115,8 @@ std::optional<Item> Loader::item_of(Inst instance, const CardFeed& feed, Layer3d
         layer.stats.swaps.push_back({instance.model.file_name, swap.target, texture.has_value()});
         if (!texture) continue;
         swaps.push_back({*texture, swap});
-        if (const auto picture = feed(instance, swap))
-            overrides[*texture] = dds_bgra8(picture->width, picture->height, picture->rgba);
+        auto& own = overrides[*texture];  // two swaps may name one texture
+        if (const auto picture = feed(instance, swap)) own = dds_bgra8(picture->width, picture->height, picture->rgba);
     }
 
     auto model = model_of(instance, std::move(overrides));
@@ -165,7 +165,6 @@ Loader::ModelResult Loader::build(const Inst& instance, Bank::Overrides override
     const auto file = qv_world::ModelFile::read(resident_, instance.path + ".model");
     if (!file) return std::unexpected(problem(instance, file.error()));
     Bank textures = Bank::open(resident_, containers_, instance.path, true, std::move(overrides));
-    for (const auto& swap : instance.model.swaps) textures.keep_apart(swap.target);
 
     const auto start = Clock::now();
     const auto model = std::make_shared<LoadedModel>(Scene(device_, {}, built_));

@@ -48,7 +48,7 @@ std::optional<std::uint32_t> Bank::hash_of(std::string_view texture) const {
 }
 
 std::optional<std::vector<std::uint8_t>> Bank::dds(std::uint32_t name_hash) {
-    if (const auto found = overrides_.find(name_hash); found != overrides_.end()) return found->second;
+    if (const auto found = overrides_.find(name_hash); found != overrides_.end() && found->second) return found->second;
     for (const auto& container : containers_) {
         if (auto file = container->contents.dds_named(name_hash)) return file;
     }
@@ -57,14 +57,10 @@ std::optional<std::vector<std::uint8_t>> Bank::dds(std::uint32_t name_hash) {
 }
 
 std::shared_ptr<const qv_scene::GpuTexture>* Bank::uploaded(std::uint32_t name_hash, bool srgb) {
-    if (overrides_.contains(name_hash) || kept_apart_.contains(name_hash)) return nullptr;
+    if (overrides_.contains(name_hash)) return nullptr;
     const auto holder =
         std::ranges::find_if(containers_, [&](const auto& container) { return container->contents.has(name_hash); });
     return holder == containers_.end() ? nullptr : &(*holder)->uploaded[{name_hash, srgb}];
-}
-
-void Bank::keep_apart(std::string_view texture) {
-    if (const auto hash = hash_of(texture)) kept_apart_.insert(*hash);
 }
 
 std::optional<std::string_view> car_of(std::string_view model_path) {

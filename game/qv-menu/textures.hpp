@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -27,10 +26,12 @@ struct Container {
 // By their paths, kept for the next model; null for those that the archive lacks.
 using Containers = std::unordered_map<std::string, std::shared_ptr<Container>>;
 
-// What one model finds: pictures that take the place of its own textures, then a few containers in a fixed order.
+// What one model finds: textures that it has for itself, then a few containers in a fixed order.
 class Bank final : public qv_scene::TextureLoader {
 public:
-    using Overrides = std::unordered_map<std::uint32_t, std::vector<std::uint8_t>>;  // DDS files
+    // Textures that no other model shares, because other pictures are written into them, and the first of those as a
+    // DDS file; none: it begins with the container's.
+    using Overrides = std::unordered_map<std::uint32_t, std::optional<std::vector<std::uint8_t>>>;
 
     // The model's path without its ending. The common set holds what many models of the menus share.
     static Bank open(const qv_assets::ark::ArkSource& archive, Containers& cache, std::string_view model_path,
@@ -42,15 +43,11 @@ public:
     std::optional<std::vector<std::uint8_t>> dds(std::uint32_t name_hash) override;
     std::shared_ptr<const qv_scene::GpuTexture>* uploaded(std::uint32_t name_hash, bool srgb) override;
 
-    // Other pictures will be written into this texture: the model gets one of its own.
-    void keep_apart(std::string_view texture);
-
     const std::vector<std::uint32_t>& missing() const { return missing_; }  // each time that one was asked for in vain
 
 private:
     std::vector<std::shared_ptr<Container>> containers_;
     Overrides overrides_;
-    std::set<std::uint32_t> kept_apart_;
     std::vector<std::uint32_t> missing_;
 };
 

@@ -71,15 +71,14 @@ TEST(MenuTextures, ModelsShareWhatTheyHaveInCommon) {
                         card = demo::models::material_hash("card");
     Containers cache;
     Bank room = Bank::open(archive, cache, "ui/frontend/models/room", true);
-    Bank hall = Bank::open(archive, cache, "ui/frontend/models/hall", true, {{floor, {}}});
-    Bank other_room = Bank::open(archive, cache, "ui/frontend/models/room", true);
-    other_room.keep_apart("card");
+    Bank hall = Bank::open(archive, cache, "ui/frontend/models/hall", true);
+    Bank other_room = Bank::open(archive, cache, "ui/frontend/models/room", true, {{card, {}}});
     EXPECT_TRUE(room.uploaded(floor, false));
     EXPECT_EQ(room.uploaded(floor, false), other_room.uploaded(floor, false));
     EXPECT_NE(room.uploaded(floor, false), room.uploaded(floor, true));
     EXPECT_NE(room.uploaded(wall, false), hall.uploaded(wall, false)) << "only the name is the same";
-    EXPECT_FALSE(hall.uploaded(floor, false)) << "it has another picture there";
     EXPECT_FALSE(other_room.uploaded(card, false)) << "its picture will change";
+    EXPECT_EQ(red_of(other_room, "card"), 3);
 }
 
 // Containers of the interface list all their textures, then all again for the full-size images. No entry has an image
