@@ -133,13 +133,18 @@ void settle_on_face(RawContact& touch, const gjk::Solid& solid, const Tf& placem
     touch.normal = normal;
 }
 
+// Whether two normals run along each other, either way round, rather than across.
+bool is_along(const V3& normal_a, const V3& normal_b) {
+    return is_same_side(normal_a, normal_b) || is_same_side(normal_a, -normal_b);
+}
+
 // Where a body was held by the plane of the triangle in the step before: the triangle's normal that points away from
 // it.
 std::optional<V3> held_inwards(const PlacedTriangle& triangle, std::span<const WorldPoint> known) {
     const auto holds = [&](const WorldPoint& point) {
         constexpr float same_plane = 0.005f;  // m
         const V3 on_mesh = point.position + point.normal * (point.separation * 0.5f);
-        return std::abs(dot(point.normal, triangle.normal)) > 0.7f &&
+        return is_along(point.normal, triangle.normal) &&
                std::abs(dot(on_mesh - triangle.corners[0], triangle.normal)) < same_plane;
     };
     const auto point = std::ranges::find_if(known, holds);
@@ -206,7 +211,7 @@ bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawCont
     const auto are_apart = [&](const PlacedPoly& one, const PlacedPoly& other) {
         return std::ranges::any_of(one.planes, [&](const PlacedPoly::Plane& plane) {
             const auto is_above = [&](const V3& vertex) { return dot(plane.normal, vertex) - plane.offset > -hardly; };
-            return std::abs(dot(plane.normal, contact.normal)) < 0.7f && std::ranges::all_of(other.vertices, is_above);
+            return !is_along(plane.normal, contact.normal) && std::ranges::all_of(other.vertices, is_above);
         });
     };
     return contact.separation > 0 && (are_apart(body, triangle) || are_apart(triangle, body));
@@ -214,7 +219,7 @@ bool will_pass(const PlacedPoly& body, const PlacedPoly& triangle, const RawCont
 
 // What hardly meets the side of something is pushed aside. But the narrowest ledge holds what stands on it.
 bool is_standing(const V3& contact_normal) {
-    return std::abs(contact_normal.y) > 0.7f;
+    return is_along(contact_normal, {0, 1, 0});
 }
 
 // Whether a triangle, placed as `side`, touches the body only because one of the two reaches a little into the other's
@@ -226,14 +231,13 @@ bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& side, c
     const auto is_little = [](float depth, const Extent& extent) {
         return depth < std::min(0.05f, 0.25f * (extent.high - extent.low));
     };
-    const auto is_beside = [&](const V3& normal) { return std::abs(dot(normal, contact_normal)) <= 0.7f; };
-    if (is_beside(triangle.normal)) {
+    if (!is_along(triangle.normal, contact_normal)) {
         const float plane = dot(triangle.normal, triangle.corners[0]);
         const Extent extent = body.along(triangle.normal);
         if (is_little(std::min(plane - extent.low, extent.high - plane), extent)) return true;
     }
     return std::ranges::any_of(body.planes, [&](const PlacedPoly::Plane& plane) {
-        if (is_standing(plane.normal) || !is_beside(plane.normal)) return false;
+        if (is_standing(plane.normal) || is_along(plane.normal, contact_normal)) return false;
         const Extent extent = side.along(plane.normal);
         return is_little(plane.offset - extent.low, extent);
     });
@@ -315,7 +319,7 @@ bool only_graze(const PlacedPoly& a, const PlacedPoly& b, const V3& normal) {
     if (is_standing(normal)) return false;
     const auto lies_beside = [&](const PlacedPoly& one, const PlacedPoly& other) {
         return std::ranges::any_of(one.planes, [&](const PlacedPoly::Plane& plane) {
-            if (std::abs(dot(plane.normal, normal)) > 0.7f) return false;
+            if (is_along(plane.normal, normal)) return false;
             const auto [low, high] = other.along(plane.normal);
             const float thinner = std::min(high - low, plane.offset - one.along(plane.normal).low);
             return plane.offset - low < std::min(0.02f, 0.1f * thinner);
