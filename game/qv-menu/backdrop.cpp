@@ -91,7 +91,7 @@ bool Backdrop::needs_load(Stage stage, const std::optional<std::string>& vehicle
     return !screen.empty() && !layers_.contains(key_of(screen, vehicle));
 }
 
-bool Backdrop::has_cards() const {
+bool Backdrop::shows_menu() const {
     const auto shown = current_ == main_menu ? layers_.find(*current_) : layers_.end();
     const auto shows_selected = [&](const Item& item) {
         return item.shows_entry() && !item.hidden && item.instance.slot->item == selected_;

@@ -47,7 +47,7 @@ public:
 
     // Whether the main menu's selected entry can be read in the scene that is shown: then nobody else needs to draw the
     // menu.
-    bool has_cards() const;
+    bool shows_menu() const;
 
 private:
     Backdrop(Setup setup, qv_frontend::map::Map map);

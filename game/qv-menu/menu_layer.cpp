@@ -76,7 +76,7 @@ void MenuLayer::prepare(std::uint32_t width, std::uint32_t height) {
 
 void MenuLayer::draw(const qv_gpu::TextureView& target, std::uint32_t width, std::uint32_t height, float dt) {
     const bool has_scene = backdrop_ && backdrop_->render(target, width, height, dt);
-    update_overlay(width, height, has_scene && backdrop_->has_cards());
+    update_overlay(width, height, has_scene && backdrop_->shows_menu());
 
     qv_gpu::CommandEncoder encoder = device_.create_encoder("menu");
     if (!has_scene) {

@@ -164,7 +164,7 @@ namespace {
 
 // An archive of the game, whatever the case of its name on this disk.
 std::expected<FileArk, std::string> open_in(const fs::path& game_folder, std::string_view name) {
-    const fs::path exact = game_folder / qv_base::path_from_utf8(name);  // there, too, where folders cannot be listed
+    const fs::path exact = game_folder / qv_base::path_from_utf8(name);  // can be opened where no folder can be listed
     return FileArk::open(qv_base::find_ignoring_case(game_folder, name).value_or(exact));
 }
 

@@ -23,7 +23,7 @@ std::optional<SequenceDef> start_line_sequence(const qv_camera::Library& library
     for (SequenceDef& sequence : variants) {
         sequence.looping = false;  // the race begins at its end
         for (qv_camera::ShotDef& shot : sequence.shots) {
-            if (shot.camera == "") shot.camera.reset();  // the driving camera, too
+            if (shot.camera == "") shot.camera.reset();  // an empty name means the driving camera, too
         }
     }
     const auto found = std::ranges::find_if(variants, [&](const SequenceDef& sequence) {

@@ -30,7 +30,7 @@ std::vector<SectorModel> models_of(std::span<const Sector> sectors, std::size_t 
         if (slot.model_count == 0) continue;
         for (const std::uint8_t level : {0, 1}) {
             const auto hash = qv_level::names::hash(sectors::model_name(sectors[sector].name, rig_index, level));
-            // Which of the four flags mean these models is a guess: what is there counts in any case.
+            // A model that is there counts whatever the flags say.
             const auto* entry = qv_assets::ark::find(archive.entries(), hash);
             if (!slot.flags[level] && (!entry || entry->stored == 0)) continue;
             by_path[hash] = {hash, sector, level};

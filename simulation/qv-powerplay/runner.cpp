@@ -50,7 +50,7 @@ Runner::Player Runner::new_player(std::size_t timeline, const Affine& transform,
             .serial = next_serial_++};
 }
 
-// It gets the first number that no other one with the same timeline has.
+// It gets the first number that no other one with the same timeline has: what starts anew has that of what it replaces.
 void Runner::add_player(std::vector<Player>& players, Player next) {
     std::vector<bool> taken(players.size() + 1);
     for (const Player& other : players) {

@@ -1,7 +1,5 @@
 #include "make-demo-game/content/powerplays.hpp"
 
-#include <iterator>
-
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/town.hpp"
 #include "writers/scenery.hpp"

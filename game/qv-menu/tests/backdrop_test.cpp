@@ -66,9 +66,9 @@ TEST_F(BackdropTest, EachScreenShowsItsScene) {
         return picture_after(*backdrop, 1);
     };
     const auto title = show(Stage::Title);
-    EXPECT_FALSE(backdrop->has_cards());
+    EXPECT_FALSE(backdrop->shows_menu());
     const auto cards = show(Stage::MainMenu);
-    EXPECT_TRUE(backdrop->has_cards());
+    EXPECT_TRUE(backdrop->shows_menu());
     EXPECT_NE(title, cards);
     show(Stage::Mode);
     EXPECT_FALSE(backdrop->needs_load(Stage::Track, {}));       // they share one
