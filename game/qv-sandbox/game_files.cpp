@@ -40,11 +40,6 @@ std::expected<fs::path, std::string> find_game_folder(const GameFolderHints& hin
 
 namespace {
 
-struct OpenFile {
-    std::ifstream stream;
-    std::uint64_t size;
-};
-
 std::expected<OpenFile, std::string> open_file(const fs::path& path) {
     std::error_code error;
     const std::uint64_t size = fs::file_size(path, error);
@@ -61,6 +56,7 @@ std::expected<std::vector<std::uint8_t>, std::string> read_piece(OpenFile& file,
     if (start > end || end > file.size) return std::unexpected("unexpected end of file");
     std::vector<std::uint8_t> bytes(end - start);
     errno = 0;
+    file.stream.clear();
     file.stream.seekg(static_cast<std::streamoff>(start));
     if (!file.stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(bytes.size())))
         return std::unexpected(qv_base::last_error().message());
@@ -96,9 +92,8 @@ std::expected<FileArk, std::string> FileArk::open(const fs::path& path) {
     if (!entries) return failure("bad table");
 
     auto shared = std::make_unique<File>();
-    shared->stream = std::move(file->stream);
+    shared->contents = std::move(*file);
     shared->name = qv_base::utf8_from_path(path.filename());
-    shared->size = file->size;
     return FileArk(std::move(*entries), std::move(shared));
 }
 
@@ -125,14 +120,13 @@ void FileArk::read_starts() const {
     const std::lock_guard lock(file_->mutex);
     if (!file_->starts.empty()) return;
     for (const ArkEntry& entry : entries_) file_->starts[entry.offset];
-    for (auto& [offset, start] : file_->starts) {
-        if (offset >= file_->size) break;
-        start = file_->read(offset, std::min(start_size, file_->size - offset)).value_or(start);
-    }
+    OpenFile& contents = file_->contents;
+    for (auto& [offset, start] : file_->starts)
+        start = read_piece(contents, offset, std::min(offset + start_size, contents.size)).value_or(start);
 }
 
 std::optional<std::string> FileArk::fault() const {
-    if (const std::size_t missing = qvark::count_cut_off(entries_, file_->size); missing > 0)
+    if (const std::size_t missing = qvark::count_cut_off(entries_, file_->contents.size); missing > 0)
         return fmt::format("{} is cut off: {} of its {} files are missing", file_->name, missing, entries_.size());
     const std::lock_guard lock(file_->mutex);
     if (file_->damaged.empty()) return std::nullopt;
@@ -142,22 +136,14 @@ std::optional<std::string> FileArk::fault() const {
 
 // The entry's bytes as they lie in the archive, at most so many.
 std::optional<std::vector<std::uint8_t>> FileArk::stored(const ArkEntry& entry, std::uint64_t most) const {
-    if (std::uint64_t{entry.offset} + entry.stored > file_->size) return std::nullopt;
-    const std::uint64_t count = std::min<std::uint64_t>(entry.stored, most);
+    const std::uint64_t start = entry.offset, count = std::min<std::uint64_t>(entry.stored, most);
+    if (start + entry.stored > file_->contents.size) return std::nullopt;
     const std::lock_guard lock(file_->mutex);
     const auto known = file_->starts.find(entry.offset);
     if (known != file_->starts.end() && count <= known->second.size())
         return std::vector(known->second.begin(), known->second.begin() + static_cast<std::ptrdiff_t>(count));
-    return file_->read(entry.offset, count);
-}
-
-std::optional<std::vector<std::uint8_t>> FileArk::File::read(std::uint64_t offset, std::uint64_t count) {
-    std::vector<std::uint8_t> bytes(count);
-    stream.clear();
-    stream.seekg(static_cast<std::streamoff>(offset));
-    stream.read(reinterpret_cast<char*>(bytes.data()), static_cast<std::streamsize>(count));
-    if (!stream) return std::nullopt;
-    return bytes;
+    auto bytes = read_piece(file_->contents, start, start + count);
+    return bytes ? std::optional(*std::move(bytes)) : std::nullopt;
 }
 
 namespace {

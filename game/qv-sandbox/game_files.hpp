@@ -30,6 +30,11 @@ struct GameFolderHints {
 };
 std::expected<std::filesystem::path, std::string> find_game_folder(const GameFolderHints& hints);
 
+struct OpenFile {
+    std::ifstream stream;
+    std::uint64_t size = 0;
+};
+
 // A folder whose files are read piece by piece.
 class FileStorage final : public qvark::Storage {
 public:
@@ -57,13 +62,10 @@ public:
 private:
     struct File {
         std::mutex mutex;  // for all below
-        std::ifstream stream;
+        OpenFile contents;
         std::string name;
-        std::uint64_t size = 0;
         std::set<std::uint32_t> damaged;                            // hashes of the entries that could not be read
         std::map<std::uint32_t, std::vector<std::uint8_t>> starts;  // of all entries, by their offsets
-
-        std::optional<std::vector<std::uint8_t>> read(std::uint64_t offset, std::uint64_t count);
     };
 
     FileArk(std::vector<ArkEntry> entries, std::unique_ptr<File> file)
