@@ -1,5 +1,6 @@
 #include "writers/havok_classes.hpp"
 
+#include <algorithm>
 #include <string_view>
 
 namespace demo {
@@ -169,13 +170,15 @@ void add_user_data(std::vector<HavokClass>& classes) {
 
 }  // namespace
 
-std::vector<HavokClass> havok_physics_classes() {
+std::vector<HavokClass> havok_physics_classes(int more_of_bodies) {
     std::vector<HavokClass> classes;
     add_shapes(classes);
     add_bodies(classes);
     add_animations(classes);
     add_mesh_exports(classes);
     add_user_data(classes);
+    const auto body = std::ranges::find(classes, "hkpRigidBody", &HavokClass::name);
+    for (int i = 0; i < more_of_bodies; ++i) body->members.push_back({"number" + std::to_string(i), HavokType::real});
     return classes;
 }
 

@@ -66,7 +66,7 @@ struct HavokClass {
 
 // The classes of the game's collision files: meshes and their materials, rigid bodies and their shapes, skeletons and
 // their animations, and what the level editor attaches to all of them ("user data"). Add classes, or push another one
-// of the same name to replace one.
-std::vector<HavokClass> havok_physics_classes();
+// of the same name to replace one. Rigid bodies can have so many more members that nobody reads.
+std::vector<HavokClass> havok_physics_classes(int more_of_bodies = 0);
 
 }  // namespace demo

@@ -23,7 +23,7 @@ public:
     virtual std::optional<std::string> keep_copy() { return {}; }
 };
 
-class MemoryStorage final : public Storage {
+class MemoryStorage : public Storage {
 public:
     std::optional<std::string> text;
 

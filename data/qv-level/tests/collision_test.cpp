@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <algorithm>
-
 #include "qv-base/testing/damage.hpp"
 #include "writers/havok.hpp"
 #include "writers/level_collision.hpp"
@@ -144,10 +142,7 @@ TEST(LevelCollision, SumsUpMeshesPropsAndFiles) {
 }
 
 TEST(LevelCollision, LetsManyEventsShareABody) {
-    std::vector<demo::HavokClass> classes = demo::havok_physics_classes();
-    const auto body_class = std::ranges::find(classes, "hkpRigidBody", &demo::HavokClass::name);
-    for (int i = 0; i < 200; ++i) body_class->members.push_back({"number" + std::to_string(i), demo::HavokType::real});
-    Havok writer(std::move(classes));
+    Havok writer(demo::havok_physics_classes(200));
     const auto body = add_body(writer, "tank", {1, 2, 3}, add_wrapped_box(writer));
     for (int i = 0; i < 2000; ++i) writer.add("HavokAreaOfEffectExportUserData", {{"area", body}});
     const auto parts = collision::powerplay_parts(writer.write());

@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <algorithm>
-
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/town.hpp"
@@ -136,10 +134,7 @@ TEST(LevelMesh, TakesTheLastExportOfASubpart) {
 
 TEST(LevelMesh, MayBeManySmallSubpartsOfOneBody) {
     constexpr std::size_t subparts = 1000;
-    std::vector<demo::HavokClass> classes = demo::havok_physics_classes();
-    const auto body_class = std::ranges::find(classes, "hkpRigidBody", &demo::HavokClass::name);
-    for (int i = 0; i < 200; ++i) body_class->members.push_back({"number" + std::to_string(i), demo::HavokType::real});
-    Havok pack(std::move(classes));
+    Havok pack(demo::havok_physics_classes(200));
     pack.add("hkpExtendedMeshShape", {{"trianglesSubparts", HavokValue::List(subparts, Struct())}});
     const auto body = pack.add("hkpRigidBody", {{"material", Struct{{"friction", 0.75f}}}});
     for (std::size_t i = 0; i < subparts; ++i) {

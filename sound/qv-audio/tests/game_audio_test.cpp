@@ -66,6 +66,17 @@ demo::SoundEvent sized(const std::string& name, const std::string& parameter, fl
             .parameters = {{parameter, 0, greatest}}};
 }
 
+// Where one tyre skids over tarmac, with the sound that these events have for it.
+GameAudio skidding_audio(EventBank events) {
+    GameAudio audio = silent_audio();
+    audio.use_event_bank(std::move(events));
+    Feed feed;
+    feed.left = {.skid = 1, .surface = Surface::Tarmac};
+    audio.update(feed);
+    render(audio);  // glides there
+    return audio;
+}
+
 TEST(GameAudio, PlaysTheTestDrive) {
     GameAudio audio(rate, SoundSet::stand_ins(rate), {});
     for (std::uint64_t tick = 0; tick < 450; ++tick) {
@@ -78,12 +89,7 @@ TEST(GameAudio, PlaysTheTestDrive) {
 
 TEST(GameAudio, EventsLoopWithoutASeam) {
     for (const bool bank_loops : {true, false}) {
-        GameAudio audio = silent_audio();
-        audio.use_event_bank(events_of("Surface", "Tarmac", {sized("Tyre_Left", "Skid")}, bank_loops));
-        Feed feed;
-        feed.left = {.skid = 1, .surface = Surface::Tarmac};
-        audio.update(feed);
-        render(audio);  // glides there
+        GameAudio audio = skidding_audio(events_of("Surface", "Tarmac", {sized("Tyre_Left", "Skid")}, bank_loops));
         constexpr std::size_t moment = rate / 200;
         const float usual = render(audio).left * moment / 800;
         for (int i = 0; i < 40; ++i)
@@ -132,12 +138,7 @@ TEST(GameAudio, ASoundThatALoopPlaysTwiceIsHeardOnce) {
         event.layers.clear();
         for (const float volume : volumes)
             event.layers.push_back({.parameter = 0, .sounds = {{.choice = 0, .volume = volume, .loops = true}}});
-        GameAudio audio = silent_audio();
-        audio.use_event_bank(events_of("Surface", "Tarmac", {event}));
-        Feed feed;
-        feed.left = {.skid = 1, .surface = Surface::Tarmac};
-        audio.update(feed);
-        render(audio);  // glides there
+        GameAudio audio = skidding_audio(events_of("Surface", "Tarmac", {event}));
         return render(audio).left;
     };
     EXPECT_GT(loudness({0.5f}), 10);

@@ -66,19 +66,10 @@ Outcome first_place() {
 }
 
 TEST(Menu, KeepsTheProgressOfASecondProgram) {
-    struct SharedStorage final : qv_settings::Storage {
-        std::string text;
+    struct SharedStorage final : MemoryStorage {
         std::vector<std::string> copies;
 
-        std::optional<std::string> load() override { return text; }
-        std::expected<void, std::string> store(std::string_view new_text) override {
-            text = new_text;
-            return {};
-        }
-        std::optional<std::string> keep_copy() override {
-            copies.push_back(text);
-            return "copied";
-        }
+        std::optional<std::string> keep_copy() override { return copies.emplace_back(text.value()); }
     };
     const Files files = small_game(texts);
     Menu menu = make(files);
