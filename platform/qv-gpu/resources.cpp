@@ -23,19 +23,14 @@ constexpr std::uint32_t cube_faces = 6;
 
 Buffer Device::create_buffer(const BufferDescription& description) const {
     const std::uint64_t size = std::max<std::uint64_t>(description.size, description.contents.size());
-    const std::uint64_t taken = std::max(word, round_up(size, word));
-    const abi::BufferDescriptor descriptor{.label = description.label,
-                                           .usage = description.usage,
-                                           .size = taken,
-                                           .mapped_at_creation = !description.contents.empty()};
+    const bool is_filled = !description.contents.empty();
+    const abi::BufferDescriptor descriptor{
+        .label = description.label,
+        .usage = is_filled ? description.usage | BufferUsage::CopyTarget : description.usage,
+        .size = std::max(word, round_up(size, word))};
     Buffer buffer(abi::wgpuDeviceCreateBuffer(get(), &descriptor), size);
-    if (!description.contents.empty()) {
-        // No memory: the library has reported it already.
-        if (void* memory = abi::wgpuBufferGetMappedRange(buffer.get(), 0, taken)) {
-            std::memcpy(memory, description.contents.data(), description.contents.size());
-        }
-        abi::wgpuBufferUnmap(buffer.get());
-    }
+    // (Mapped at its creation, each would ask the driver for memory of its own, and every frame makes dozens.)
+    if (is_filled) write_buffer(buffer, description.contents);
     return buffer;
 }
 

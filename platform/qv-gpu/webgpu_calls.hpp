@@ -53,7 +53,6 @@ void wgpuQueueRelease(native::Queue*);
 
 std::uint64_t wgpuBufferMapAsync(native::Buffer*, std::uint64_t mode, std::size_t offset, std::size_t size,
                                  CallbackInfo<BufferMapCallback>);
-void* wgpuBufferGetMappedRange(native::Buffer*, std::size_t offset, std::size_t size);
 const void* wgpuBufferGetConstMappedRange(native::Buffer*, std::size_t offset, std::size_t size);
 void wgpuBufferUnmap(native::Buffer*);
 void wgpuBufferRelease(native::Buffer*);
