@@ -127,6 +127,12 @@ public:
         SDL_Window* window = SDL_CreateWindow(options.title.c_str(), SDL_WINDOWPOS_UNDEFINED, SDL_WINDOWPOS_UNDEFINED,
                                               int(size.width), int(size.height), flags);
         if (!window) return std::unexpected(Error{SDL_GetError()});
+#ifdef _WIN32
+        // Without this the lower edge can be drawn up to the title. SDL does not tell of that size, and the graphics
+        // card is lost for the program when it draws into a window without an area. (Under X11 every window has one,
+        // and this call would bring a maximised window back to its former size.)
+        SDL_SetWindowMinimumSize(window, 1, 1);
+#endif
         if (!(flags & (SDL_WINDOW_FULLSCREEN_DESKTOP | SDL_WINDOW_MAXIMIZED))) set_pixel_size(window, size);
         SDL_ShowCursor(options.fullscreen ? SDL_DISABLE : SDL_ENABLE);
         inner_size_ = pixel_size(window);
