@@ -1,5 +1,7 @@
 #include "qv-gpu/surface.hpp"
 
+#include <algorithm>
+
 #include "qv-gpu/adapter.hpp"
 #include "qv-gpu/webgpu_calls.hpp"
 
@@ -40,6 +42,12 @@ std::expected<Surface, Error> Instance::create_surface(const NativeWindow& windo
     return Surface(surface);
 }
 
+TextureFormat preferred_format(std::span<const TextureFormat> offered) {
+    const auto ordinary =
+        std::ranges::find_if(offered, [](TextureFormat format) { return is_srgb(with_srgb(format)); });
+    return ordinary == offered.end() ? offered.front() : *ordinary;
+}
+
 SurfaceAbilities Surface::abilities(const Adapter& adapter) const {
     abi::SurfaceCapabilities raw;
     if (abi::wgpuSurfaceGetCapabilities(surface_.get(), adapter.get(), &raw) != abi::success) return {};
@@ -56,7 +64,7 @@ std::optional<SurfaceConfiguration> Surface::default_configuration(const Adapter
     const SurfaceAbilities offered = abilities(adapter);
     if (offered.formats.empty() || offered.alpha_modes.empty()) return std::nullopt;
     // Every surface has Fifo.
-    return SurfaceConfiguration{.format = offered.formats.front(),
+    return SurfaceConfiguration{.format = preferred_format(offered.formats),
                                 .width = width,
                                 .height = height,
                                 .present_mode = PresentMode::Fifo,

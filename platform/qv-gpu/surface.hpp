@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <utility>
 #include <variant>
 #include <vector>
@@ -32,14 +33,17 @@ using NativeWindow = std::variant<X11Window, WaylandWindow, WindowsWindow>;
 enum class PresentMode : std::uint32_t { Fifo = 1, FifoRelaxed = 2, Immediate = 3, Mailbox = 4 };
 enum class AlphaMode : std::uint32_t { Auto = 0, Opaque = 1, Premultiplied = 2, Unpremultiplied = 3, Inherit = 4 };
 
-// What a surface offers with one adapter. The first format and the first alpha mode are the preferred ones; all
-// lists are empty where the adapter cannot present to the surface.
+// What a surface offers with one adapter. The first alpha mode is the preferred one; all lists are empty where the
+// adapter cannot present to the surface.
 struct SurfaceAbilities {
     std::vector<TextureFormat> formats;
     std::vector<PresentMode> present_modes;
     std::vector<AlphaMode> alpha_modes;
     TextureUsage usages = TextureUsage::None;
 };
+
+// The first format for ordinary pictures, of those that a surface offers: those for HDR pictures may come before it.
+TextureFormat preferred_format(std::span<const TextureFormat> offered);
 
 struct SurfaceConfiguration {
     TextureFormat format = TextureFormat::Bgra8Unorm;

@@ -105,3 +105,9 @@ TEST(TextureFormat, KnowsItsSrgbTwin) {
     EXPECT_TRUE(is_srgb(TextureFormat::Rgba8UnormSrgb));
     EXPECT_FALSE(is_srgb(TextureFormat::Rgba8Unorm));
 }
+
+TEST(Surface, PrefersAFormatForOrdinaryPictures) {
+    using enum TextureFormat;
+    EXPECT_EQ(preferred_format(std::vector{Rgba16Float, Bgra8UnormSrgb, Bgra8Unorm}), Bgra8UnormSrgb);
+    EXPECT_EQ(preferred_format(std::vector{Rgba16Float}), Rgba16Float);
+}
