@@ -48,7 +48,7 @@ bool Device::is_lost() const {
 }
 
 // The library has a filter for each kind of error, and a scope of its own for each filter.
-constexpr std::uint32_t error_filters[] = {1, 2, 3};  // validation, out of memory, internal
+constexpr std::uint32_t error_filters[] = {2, 1, 3};  // out of memory, validation, internal
 
 ErrorScope::ErrorScope(const Device& device) : device_(&device) {
     for (const std::uint32_t filter : error_filters) abi::wgpuDevicePushErrorScope(device.get(), filter);
@@ -78,7 +78,8 @@ std::optional<Error> ErrorScope::close() {
                  },
              .userdata1 = &answer});
         abi::wait_for(device_->instance_.get(), answer.done);
-        if (answer.error) error = std::move(answer.error);  // validation comes last: it names the cause
+        // Lack of memory comes last: what was not made for it is invalid, too.
+        if (answer.error) error = std::move(answer.error);
     }
     device_ = nullptr;
     return error;

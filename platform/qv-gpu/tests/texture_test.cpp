@@ -84,6 +84,15 @@ TEST_F(GpuTest, RefusedTextureNamesItsLabelAndTheReason) {
     EXPECT_THAT(part_of_a_block.error().text, AllOf(HasSubstr("tyre"), HasSubstr("multiple of the block")));
 }
 
+TEST_F(GpuTest, TextureThatNoCardCanHoldIsRefusedForLackOfMemory) {
+    const std::uint32_t side = device.limits().texture_2d_side;
+    const TextureDescription terabyte = {
+        .label = "world", .format = TextureFormat::Rgba32Float, .width = side, .height = side, .depth = 256};
+    const auto texture = device.create_texture(terabyte, {});
+    ASSERT_FALSE(texture);
+    EXPECT_THAT(texture.error().text, HasSubstr("Alloc"));
+}
+
 TEST_F(GpuTest, CopiesAPartOfOneTextureIntoAnother) {
     using enum TextureUsage;
     const auto from = device.create_texture(
