@@ -149,8 +149,11 @@ std::expected<qv_gpu::Adapter, std::string> App::choose_adapter(const qv_gpu::In
     for (const auto& line : qv_display::listing(env_.adapters)) telemetry::print(line);
 
     const auto selection = qv_display::select(env_.adapters, request_.adapter);
-    if (!selection)
-        return std::unexpected(fmt::format("no usable GPU adapter: {}", qv_display::name_of(selection.error())));
+    if (!selection) {
+        const auto* advice = adapters.empty() ? " (the graphics card needs a newer driver, one that knows Vulkan)" : "";
+        return std::unexpected(
+            fmt::format("no usable GPU adapter: {}{}", qv_display::name_of(selection.error()), advice));
+    }
     telemetry::print(selection->report);
     slow_graphics_ = env_.adapters[selection->index].kind == qv_display::Kind::Cpu;
     return std::move(adapters[selection->index]);
