@@ -81,6 +81,19 @@ void add_block(CollisionSubpart& part, const Stance& stance, const Point& half_e
     part.grid(high, -1.f * up, -1.f * ahead).grid(high, -1.f * left, -1.f * up);
 }
 
+// The barrier, and air above it that lets no car pass: who leans on it downhill would climb over. Cameras look across.
+CollisionSubpart high_barrier() {
+    constexpr float air = 2;  // m
+    std::vector<BarrierProfile> profiles = barrier();
+    for (auto& [front_foot, front_top, back_top, back_foot] : profiles) {
+        front_top[1] += air;
+        back_top[1] += air;
+    }
+    CollisionSubpart part = surface_through(profiles, masonry);
+    part.filter_info = not_for_wheels;
+    return part;
+}
+
 // Houses, the trees inside the lap, and the towers of the start gate. Who drives off the road meets them; shrubs give
 // way.
 CollisionSubpart town() {
@@ -154,6 +167,7 @@ void add_collision(Game& game) {
     // What lines the track is rough: who leans on the barrier round a bend loses against who brakes for it.
     std::vector<CollisionSubpart> beside_track = obstacles();
     beside_track.push_back(surface_through(barrier(), masonry));
+    beside_track.push_back(high_barrier());
     constexpr float rough = 3;
     auto& archive = game.archives[level_archive(level)];
     archive.push_back({"physics/" + level + ".hkcoll", level_collision(fixed), Packing::lzss});

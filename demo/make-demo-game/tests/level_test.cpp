@@ -60,7 +60,7 @@ TEST(DemoGame, HasALevelThatTheEngineReadsWhole) {
     EXPECT_THAT(subtrack.timelines, SizeIs(2));
     EXPECT_THAT(subtrack.missing_timelines, IsEmpty());
     ASSERT_TRUE(subtrack.collision);
-    EXPECT_EQ(subtrack.collision->summary.class_counts.at("HavokMaterialExport"), 3u);
+    EXPECT_EQ(subtrack.collision->summary.class_counts.at("HavokMaterialExport"), 4u);
     ASSERT_TRUE(subtrack.rigid_bodies);
     EXPECT_EQ(subtrack.rigid_bodies->summary.class_counts.at("hkpRigidBody"), 6u);
     ASSERT_TRUE(subtrack.powerplay_parts);

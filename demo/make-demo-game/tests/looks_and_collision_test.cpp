@@ -134,7 +134,7 @@ TEST(DemoGame, HasObstaclesPropsAndRespotBoxes) {
     const std::string archive = demo::level_archive(level);
     const auto obstacles = qv_level::collision::world_mesh(game.file(archive, "subtracks/a/tl.hkcoll"));
     ASSERT_TRUE(obstacles && *obstacles);
-    EXPECT_EQ((*obstacles)->subparts, 3u) << "the ramp and the wall on the yard, and the barrier";
+    EXPECT_EQ((*obstacles)->subparts, 4u) << "the ramp and the wall on the yard, the barrier and the air above it";
     const auto boxes = qv_level::collision::respot_boxes(game.file(archive, "physics/" + level + ".hkrbxs"));
     ASSERT_TRUE(boxes) << boxes.error().text();
     EXPECT_EQ(boxes->size(), 4u);

@@ -66,6 +66,14 @@ TEST_F(DriveFlat, SteersToTheDriversRight) {
     EXPECT_LT(rows[200].x, rows[120].x - 2);  // it drives towards +z
 }
 
+TEST_F(DriveFlat, StaysInsideTheBarrierThatItLeansOn) {
+    const auto rows = drive("--script '0:0,1,0; 1:-1,1,0; 1.4:0,1,0' --ticks 1300");
+    for (std::size_t i = 1; i < rows.size(); ++i) {
+        const float upright = 1 - 2 * (rows[i].qx * rows[i].qx + rows[i].qz * rows[i].qz);
+        ASSERT_GT(upright, 0.8f) << "tick " << i;
+    }
+}
+
 TEST_F(DriveFlat, ClimbsTheRamp) {
     const auto rows = drive("--drive climb");
     EXPECT_GT(rows.back().y, 1);
