@@ -166,13 +166,16 @@ private:
         return std::nullopt;
     }
 
-    // A hull takes long to find, and a level has many props of a kind: those share theirs.
+    // A hull takes long to find, and a level has many props of a kind: those share theirs. Where two solids touch, each
+    // edge of one is held against each of the other, so a round one must not have too many.
     std::optional<Shape> hull(std::vector<V3> points) {
-        constexpr std::size_t most_points = 256;
-        if (points.size() > most_points) points = outermost(points, most_points);
+        constexpr std::size_t most_points = 256, most_edges = 96, few_points = 32;
+        if (points.size() > most_points) points = outermost(points, few_points);
         const auto known = std::ranges::find(hulls_, points, &Hull::points);
         if (known != hulls_.end()) return known->shape;
         auto shape = Shape::hull(points);
+        if (shape && std::get<qv_physics::Convex>(shape->form)->unlike_edges.size() > most_edges)
+            shape = Shape::hull(outermost(points, few_points));
         return hulls_.emplace_back(std::move(points), std::move(shape)).shape;
     }
 

@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "make-demo-game/content/content.hpp"
 #include "make-demo-game/content/ground.hpp"
 #include "make-demo-game/content/town.hpp"
@@ -192,6 +195,26 @@ TEST(LevelProps, HaveTheShapeOfTheFile) {
         ASSERT_EQ(shape.has_value(), c.half_extents.has_value()) << c.name;
         if (!shape) continue;
         EXPECT_EQ(shape->local_aabb().half_extents(), *c.half_extents) << c.name;
+    }
+}
+
+// Each edge of one is held against each of another that it touches: a heap of them would stop the race for seconds.
+TEST(LevelProps, RoundOnesKeepFewEdges) {
+    for (const int corners : {120, 600}) {
+        std::vector<demo::Point> ball;
+        for (int i = 0; i < corners; ++i) {
+            const float angle = 2.4f * static_cast<float>(i);
+            const float height = 1 - (2 * static_cast<float>(i) + 1) / static_cast<float>(corners);
+            const float radius = std::sqrt(1 - height * height);
+            ball.push_back({radius * std::cos(angle), height, radius * std::sin(angle)});
+        }
+        const auto bodies =
+            props::parse_bodies(demo::rigid_bodies({{.name = "ball", .shape = demo::ConvexProp{ball}}}));
+        ASSERT_TRUE(bodies && bodies->at(0).shape) << corners;
+        const auto& shape = std::get<qv_physics::Convex>(bodies->at(0).shape->form);
+        EXPECT_LE(shape->unlike_edges.size(), 96u) << corners;
+        const V3 half = shape->aabb().half_extents();
+        EXPECT_GT(std::min({half.x, half.y, half.z}), 0.9f) << corners;
     }
 }
 
