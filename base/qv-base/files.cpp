@@ -17,6 +17,7 @@
 #include <ranges>
 #include <thread>
 
+#include "qv-base/numbers.hpp"
 #include "qv-base/text.hpp"
 
 namespace qv_base {
@@ -150,6 +151,7 @@ void remove_abandoned(const fs::path& path) {
         const std::string name = utf8_from_path(entry->path().filename());
         const bool has_its_length = name.size() == start.size() + number_digits + unfinished.size();
         if (!has_its_length || !name.starts_with(start) || !name.ends_with(unfinished)) continue;
+        if (!parse_hex_u32(std::string_view(name).substr(start.size(), number_digits))) continue;  // somebody else's
         std::error_code failure;
         const auto begun = entry->last_write_time(failure);
         if (!failure && fs::file_time_type::clock::now() - begun > longest_write) fs::remove(entry->path(), failure);

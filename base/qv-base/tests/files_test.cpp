@@ -64,7 +64,7 @@ TEST_F(Files, AFailedWriteLeavesEverythingAsItWas) {
 }
 
 TEST_F(Files, WhatKilledProgramsLeftBehindGoesAway) {
-    const std::string others[] = {"career.0000abcd.part", "career.ini.0000abcd.part", "career.txt"};
+    const std::string others[] = {"career.0000abcd.part", "career.ini.0000abcd.part", "career.holidays.part"};
     for (const std::string& name : others) {
         make_file(name);
         fs::last_write_time(folder / name, fs::file_time_type::clock::now() - std::chrono::hours(2));
