@@ -143,7 +143,7 @@ Bytes dials() {
         function PositionShow() { place._visible = true; }
         function LapShow() { laps._visible = true; }
         function LapHide() { laps._visible = false; }
-        function LargeScoreShow() { score._visible = true; }
+        function LargeScoreShow() { score._visible = true; SetLargeScore('0'); }
         function LargeScoreHide() { score._visible = false; }
         function LargeTimerShow() { timer._visible = true; }
         function LargeTimerHide() { timer._visible = false; }
