@@ -206,7 +206,8 @@ void Feeder::read_car(const TickReport& report, Feed& feed) {
     feed.slide = std::clamp((sideways - 3) / 20, 0.0f, 1.0f);
     feed.car_position = report.origin;
     feed.throttle = report.controls.throttle;
-    feed.brake = report.controls.brake;
+    // In reverse the engine works for the brake pedal, but not against the handbrake.
+    feed.brake = report.controls.handbrake ? 0 : report.controls.brake;
     feed.steering = report.controls.steer;
     feed.reversing = forward_mph < -1;
     feed.wheels_down = static_cast<std::uint8_t>(report.car.grounded_wheels);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "qv-audio/car_effects.hpp"
+#include "qv-audio/game_audio.hpp"
 #include "qv-base/byte_cursor.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
 
@@ -125,6 +126,28 @@ TEST(Feeder, FollowsTheCar) {
     EXPECT_NEAR(length(driving.camera.velocity) * 2.237f, driving.speed_mph, 10);
     const V3 left = drive.world().body(drive.body()).transform.q.rotate({1, 0, 0});
     EXPECT_LT(dot(driving.camera.right, left), -0.8f) << "what is on the right is heard there";
+}
+
+// The car of somebody whose race is over. The brake pedal alone would drive it backwards.
+TEST(Feeder, AnEngineIdlesWhileTheHandbrakeHoldsTheCar) {
+    constexpr std::uint32_t rate = 48000;
+    Drive drive({.race_logic = true});
+    qv_audio::GameAudio audio(rate, {}, {});
+    audio.use_grain_engine(drive.feeder.grain_engine(rate).value(), "");
+    audio.use_state_engine(drive.feeder.state_engine());
+    // Returns the greatest level of the last second.
+    const auto hear = [&](int seconds, const CarControls& controls) {
+        std::vector<float> block(2 * rate / 60);
+        for (int i = 0; i < 60 * seconds; ++i) {
+            if (i == 60 * (seconds - 1)) audio.mixer()->mixer.levels = {};
+            audio.update(drive.tick(controls));
+            audio.mixer()->mixer.render(block);
+        }
+        return audio.mixer()->mixer.levels.peak;
+    };
+    const float idling = hear(3, {});
+    EXPECT_GT(hear(3, {.throttle = 1}), 1.5f * idling);
+    EXPECT_NEAR(hear(10, {.brake = 1, .handbrake = true}), idling, 0.3f * idling);
 }
 
 TEST(RaceAudio, FindsACarsFiles) {
