@@ -77,10 +77,10 @@ std::int32_t integer(std::string_view text) {
     return static_cast<std::int32_t>(negative ? 0 - value : value);
 }
 
-// 0 for what is no number, or none that a float can hold. "3.40282347e+38" is one, the largest: rounding has only put
-// it a little too high.
+// 0 for what is no number, or none that a float can hold. Read with 64 bits and then narrowed: "3.40282347e+38" is the
+// largest float, though it lies a little above it.
 float decimal(std::string_view text) {
-    const float value = qv_base::parse_f32(text).value_or(0);
+    const auto value = static_cast<float>(qv_base::parse_f64(text).value_or(0));
     return std::isfinite(value) ? value : 0;
 }
 
