@@ -86,18 +86,19 @@ std::expected<LoadedProfile, std::string> import_save(const ArkSource& resident,
 
 std::expected<LoadedProfile, std::string> load_profile(const ArkSource& resident, qv_settings::Storage& storage,
                                                        std::optional<std::span<const std::uint8_t>> save) {
-    const auto stored = storage.load();
+    auto stored = storage.load();
+    const bool is_lost = stored == "";  // after a power cut, some disks leave nothing at all
+    if (is_lost) stored.reset();
     std::expected<LoadedProfile, std::string> loaded;
     if (stored) {
         auto [profile, warnings] = Profile::parse(*stored);
-        // After a power cut, some disks leave nothing at all.
-        if (stored->empty()) warnings.emplace_back("the profile is empty, results may be lost");
         loaded = LoadedProfile{std::move(profile), std::move(warnings)};
     } else if (save) {
         loaded = import_save(resident, *save);
     } else {
         loaded = LoadedProfile{Profile::named("Player"), {}};
     }
+    if (loaded && is_lost) loaded->notes.emplace_back("the profile is empty, results may be lost");
     if (loaded && (!stored || !loaded->notes.empty())) {
         if (auto copied = storage.keep_copy()) loaded->notes.insert(loaded->notes.begin(), *std::move(copied));
     }

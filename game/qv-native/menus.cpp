@@ -89,7 +89,7 @@ std::expected<void, std::string> Menus::open_career() {
         }
     }
     auto profile = std::make_unique<qv_settings::FileStorage>(profile_storage());
-    if (save && profile->load())
+    if (save && !profile->load().value_or("").empty())
         telemetry::print_error("the save was not read: a career has begun already, in " +
                                qv_base::utf8_from_path(profile->path()));
     const auto notes = layer_.attach_career(std::move(profile), save);

@@ -66,7 +66,9 @@ TEST_F(LoadCareer, KeepsWhatItCannotRead) {
 
 TEST_F(LoadCareer, TellsWhenNothingIsLeftOfTheOldOne) {
     ASSERT_TRUE(qv_base::write_file(storage_.path(), {}));
-    EXPECT_THAT(load_career(resident_, storage_)->notes, ElementsAre("the profile is empty, results may be lost"));
+    const auto loaded = load_career(resident_, storage_);
+    EXPECT_THAT(loaded->notes, ElementsAre("the profile is empty, results may be lost"));
+    EXPECT_EQ(loaded->career.profile().name, "Player");  // results name him
 }
 
 TEST_F(LoadCareer, SaysWhyThereIsNone) {
