@@ -113,7 +113,7 @@ private:
     std::size_t selected_ = 0;
 };
 
-// The words that the head-up display writes by itself.
+// The head-up display's own words as the game's texts have them. (Races write those of Labels: they fit.)
 qv_hud::Labels hud_labels(const Dict& dict);
 
 }  // namespace qv_frontend
