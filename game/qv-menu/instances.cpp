@@ -42,12 +42,13 @@ void add_row(std::vector<Inst>& all, const Layer& layer, std::size_t row, std::s
     for (std::size_t item = 0; item < count; ++item) {
         const bool is_left = item < selected;
         const std::size_t distance = is_left ? selected - item : item - selected;
+        const std::size_t most = is_left ? menu.max_left : menu.max_right;
         const M4& nearest = distance == 0 ? *middle : is_left ? *left : *right;
         // Without a place for the selected entry, nothing says how far apart the others are: only its neighbours stand.
         const bool has_step = is_a_place(*middle), has_place = is_a_place(nearest) && (has_step || distance < 2);
-        M4 place = has_place ? nearest : *waiting;  // whence it comes when it is to be seen again
+        M4 place = has_place ? nearest : *waiting;  // whence it comes when it is first seen
         if (distance > 0 && has_step) {
-            const auto further = static_cast<float>(distance - 1);
+            const auto further = static_cast<float>(std::min(distance - 1, most));  // hidden ones wait beside the row
             place.rows[3].x += further * (place.rows[3].x - middle->rows[3].x);
             place.rows[3].y += further * (place.rows[3].y - middle->rows[3].y);
         }
@@ -55,7 +56,7 @@ void add_row(std::vector<Inst>& all, const Layer& layer, std::size_t row, std::s
                        .path = path_of(*menu.model),
                        .world = menu.model->transform * place * layer.transform,
                        .slot = Inst::Slot{row, item},
-                       .hidden = !has_place || distance > (is_left ? menu.max_left : menu.max_right)});
+                       .hidden = !has_place || distance > most});
     }
 }
 

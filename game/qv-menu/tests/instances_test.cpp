@@ -37,11 +37,13 @@ TEST(MenuInstances, ARowStandsRoundTheSelectedEntry) {
     EXPECT_EQ(cards[0].path, "ui/frontend/models/fe_card");
 }
 
-TEST(MenuInstances, EntriesFarFromTheSelectedOneAreHidden) {
+TEST(MenuInstances, EntriesFarFromTheSelectedOneWaitUnseenBesideTheRow) {
     const Layer layer = {.menus = {row_at(0, 1)}};
+    const auto cards = instances(layer, 6, 2);
     std::vector<bool> hidden;
-    for (const Inst& card : instances(layer, 5, 2)) hidden.push_back(card.hidden);
-    EXPECT_THAT(hidden, ElementsAre(true, false, false, false, true));
+    for (const Inst& card : cards) hidden.push_back(card.hidden);
+    EXPECT_THAT(hidden, ElementsAre(true, false, false, false, true, true));
+    EXPECT_THAT(places(cards), ElementsAre(-4, -2, 0, 2, 4, 4));
 }
 
 TEST(MenuInstances, ARowWithoutAPlaceOnTheLeftPilesUpThere) {
