@@ -123,9 +123,11 @@ void Menus::set_pads(const std::vector<qv_settings::PadInfo>& pads) {
     menu().set_env(env_);
 }
 
-// There is room for one short line: files go without their folders, and what is still too long breaks off.
+// There is room for one short line: it does without the place of a level's file, which stands last, and without the
+// folders of others. What is still too long breaks off.
 static std::string for_prompt_bar(std::string_view text) {
     constexpr std::size_t room = 70;
+    text = text.substr(0, text.find(" (data/"));
     const std::size_t slash = text.substr(0, text.find(": ")).find_last_of("/\\");
     if (slash != text.npos) text.remove_prefix(slash + 1);
     const std::u32string characters = qv_base::characters(text);
