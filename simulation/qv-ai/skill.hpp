@@ -28,7 +28,7 @@ struct RaceProgress {
     float own_distance = 0, player_distance = 0;   // m along the whole race
     std::int32_t laps_done = 0;
     float lap_fraction = 0;      // of the current lap
-    std::int32_t lap_count = 1;  // -1 where nothing but the rules ends the race: then nobody becomes faster
+    std::int32_t lap_count = 1;  // -1 where nothing but the rules ends the race: then nobody speeds up to keep a gap
     float lap_length = 0;        // m
     float race_time = 0;         // s
 };
