@@ -222,10 +222,10 @@ bool is_standing(const V3& contact_normal) {
     return is_along(contact_normal, {0, 1, 0});
 }
 
-// Whether a triangle, placed as `side`, touches the body only because one of the two reaches a little into the other's
-// side. A barrier is made of pieces that never quite line up: the end of the next one has to push a car aside, not to
-// stop it.
-bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& side, const PlacedPoly& body,
+// Whether a triangle, one of those around the body, touches it only because one of the two reaches a little into the
+// other's side. A barrier is made of pieces that never quite line up: the end of the next one has to push a car aside,
+// not to stop it.
+bool hardly_reaches_in(const PlacedTriangle& triangle, std::span<const PlacedTriangle> around, const PlacedPoly& body,
                        const V3& contact_normal) {
     if (is_standing(contact_normal)) return false;
     const auto is_little = [](float depth, const Extent& extent) {
@@ -236,10 +236,24 @@ bool hardly_reaches_in(const PlacedTriangle& triangle, const PlacedPoly& side, c
         const Extent extent = body.along(triangle.normal);
         if (is_little(std::min(plane - extent.low, extent.high - plane), extent)) return true;
     }
+    // In the middle of a wall a triangle ends where the next one begins: the whole surface has to end there.
+    const auto is_same_surface = [&](const PlacedTriangle& other) {
+        constexpr float same_plane = 0.005f;  // m
+        return other.is_one_surface_with(triangle) && std::ranges::any_of(other.corners, [&](const V3& corner) {
+                   return std::abs(dot(corner - triangle.corners[0], triangle.normal)) < same_plane;
+               });
+    };
     return std::ranges::any_of(body.planes, [&](const PlacedPoly::Plane& plane) {
         if (is_standing(plane.normal) || is_along(plane.normal, contact_normal)) return false;
-        const Extent extent = side.along(plane.normal);
-        return is_little(plane.offset - extent.low, extent);
+        const auto hardly_crosses = [&](const PlacedTriangle& piece) {
+            const auto [a, b, c] = piece.corners;
+            const auto [low, high] = std::minmax({dot(plane.normal, a), dot(plane.normal, b), dot(plane.normal, c)});
+            return is_little(plane.offset - low, {low, high});
+        };
+        const auto goes_on = [&](const PlacedTriangle& other) {
+            return !hardly_crosses(other) && is_same_surface(other);
+        };
+        return hardly_crosses(triangle) && std::ranges::none_of(around, goes_on);
     });
 }
 
@@ -283,7 +297,7 @@ void mesh_convex(const Shape& convex, const Tf& placement, std::uint32_t key, co
             // The middle of a thin thing that tumbles gets through a surface before the rest. It has to go back.
             const auto held = held_inwards(triangle, known);
             const bool has_come_through = held && is_same_side(here.front().normal, -*held);
-            if (cover || has_come_through || hardly_reaches_in(triangle, side, body, deepest.normal)) {
+            if (cover || has_come_through || hardly_reaches_in(triangle, patch.triangles(), body, deepest.normal)) {
                 contacts.resize(first_here);
             }
             if (has_come_through) {

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "qv-base/fatal.hpp"
+#include "qv-physics/narrow.hpp"
 #include "qv-physics/world.hpp"
 #include "scenes.hpp"
 
@@ -373,6 +374,26 @@ TEST(WorldStep, CarSlidesPastTheEndsOfPiecesThatDoNotLineUp) {
         world.set_velocity(car, {0, 0, 30}, {});
         run(world, 40);
         EXPECT_GT(world.body(car).linear_velocity.z, 29) << start;
+    }
+}
+
+// In the middle of a wall a triangle's end is no end: the corner of a car that comes at a slant is held all the same.
+TEST(WorldStep, CornerOfACarIsHeldAtTheSeamsOfAWall) {
+    std::vector<V3> line;
+    for (float x = -5; x < 5; x += 0.5f) line.push_back({x, 0, 0});
+    const Shape wall = ribbon(line, {0, 9, 0});
+    const V3 half{0.9f, 0.6f, 2};
+    for (const float angle : {0.6f, -0.6f, 0.9f, -0.9f}) {
+        const Quat turn{0, std::sin(angle / 2), 0, std::cos(angle / 2)};
+        const V3 corner = turn.rotate({angle > 0 ? -half.x : half.x, 0, half.z});
+        for (int place = 0; place < 50; ++place) {
+            const Tf car{turn, V3{0.01f * static_cast<float>(place), 0, 0.01f} - corner};
+            std::vector<RawContact> contacts;
+            narrow::collide({Box{half}}, car, wall, {}, 0.05f, contacts);
+            ASSERT_FALSE(contacts.empty()) << angle << " " << place;
+            const float deepest = std::ranges::min(contacts, {}, &RawContact::separation).separation;
+            EXPECT_NEAR(deepest, -0.01f, 0.001f) << angle << " " << place;
+        }
     }
 }
 
