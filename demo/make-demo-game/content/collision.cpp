@@ -81,13 +81,14 @@ void add_block(CollisionSubpart& part, const Stance& stance, const Point& half_e
     part.grid(high, -1.f * up, -1.f * ahead).grid(high, -1.f * left, -1.f * up);
 }
 
-// The barrier, and air above it that lets no car pass: who leans on it downhill would climb over. Cameras look across.
+// The barrier, and air above it that lets no car pass: who leans on it downhill would climb over. What comes down on it
+// slides off its steep top. Cameras look across.
 CollisionSubpart high_barrier() {
-    constexpr float air = 2;  // m
+    constexpr float front = 2, back = 5;  // m
     std::vector<BarrierProfile> profiles = barrier();
     for (auto& [front_foot, front_top, back_top, back_foot] : profiles) {
-        front_top[1] += air;
-        back_top[1] += air;
+        front_top[1] += front;
+        back_top[1] += back;
     }
     CollisionSubpart part = surface_through(profiles, masonry);
     part.filter_info = not_for_wheels;

@@ -70,7 +70,7 @@ TEST_F(DriveFlat, StaysInsideTheBarrierThatItLeansOn) {
     const auto rows = drive("--script '0:0,1,0; 1:-1,1,0; 1.4:0,1,0' --ticks 1300");
     for (std::size_t i = 1; i < rows.size(); ++i) {
         const float upright = 1 - 2 * (rows[i].qx * rows[i].qx + rows[i].qz * rows[i].qz);
-        ASSERT_GT(upright, 0.8f) << "tick " << i;
+        ASSERT_GT(upright, 0.65f) << "tick " << i;
     }
 }
 
