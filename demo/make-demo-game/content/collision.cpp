@@ -112,10 +112,10 @@ CollisionSubpart town() {
 }
 
 std::vector<CollisionSubpart> obstacles() {
-    CollisionSubpart slope;
-    slope.grid(ramp.corner, {0, ramp.height, ramp.length}, {ramp.width, 0, 0});
+    CollisionSubpart slope, sides = {.material = masonry};
+    for (const auto& [corner, side, other_side] : ramp_faces())
+        (slope.vertices.empty() ? slope : sides).grid(corner, side, other_side);
 
-    CollisionSubpart sides = {.material = masonry};
     const auto& [x, y, z] = wall.half_extents;
     const Point low = {wall.center[0] - x, wall.center[1] - y, wall.center[2] - z};
     const Point high = {wall.center[0] + x, wall.center[1] + y, wall.center[2] + z};

@@ -410,9 +410,8 @@ void add_yard_obstacles(SectorModels& models) {
         draw(models.shadow(place));
     };
     add(ramp.corner, [](ModelPart& part) {
-        part.patch(ramp.corner, {0, ramp.height, ramp.length}, {ramp.width, 0, 0}, {10, 3});
-        const Point back = ramp.corner + Point{0, 0, ramp.length};
-        part.patch(back, {ramp.width, 0, 0}, {0, ramp.height, 0}, {3, 1});
+        for (const auto& [corner, side, other_side] : ramp_faces())
+            part.patch(corner, side, other_side, {length(side) / 4, length(other_side) / 4});
     });
     for (const Wall& block : {wall, bollard, gate})
         add(block.center, [&](ModelPart& part) { part.box(block.center, block.half_extents); });

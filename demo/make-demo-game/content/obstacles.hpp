@@ -17,6 +17,19 @@ struct Ramp {
 };
 inline constexpr Ramp ramp = {.corner = {-45, 0, -20}, .length = 40, .width = 12, .height = 4};
 
+// A flat piece, from its corner along two sides. Its front is where side × other_side points.
+struct Face {
+    Point corner, side, other_side;
+};
+// The ramp's slope, then what keeps cars from getting under it: the sides, which reach into the ground, and the back.
+inline std::array<Face, 4> ramp_faces() {
+    const Point slope = {0, ramp.height, ramp.length}, across = {ramp.width, 0, 0}, up = {0, ramp.height, 0};
+    return {{{ramp.corner, slope, across},
+             {ramp.corner, -1.f * up, slope},
+             {ramp.corner + across, slope, -1.f * up},
+             {ramp.corner + Point{0, 0, ramp.length}, across, up}}};
+}
+
 // In the yard, too.
 struct Wall {
     Point center;
