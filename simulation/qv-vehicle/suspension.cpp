@@ -19,7 +19,11 @@ void SuspensionState::set_hubs(const settings::Suspension& settings, const std::
     hubs = wheel_centres;
     wheelbase = hubs[0].z - hubs[2].z;
     track = (hubs[0].x - hubs[1].x + hubs[2].x - hubs[3].x) * 0.5f;
-    for (int i = 0; i < 4; ++i) hubs[i].y += settings.axle(i).suspension_spring_length;
+    for (int i = 0; i < 4; ++i) {
+        const float spring = settings.axle(i).suspension_spring_length;
+        hubs[i].y += spring;
+        wheels[i].length = spring;  // until a tick has felt for the road: a car that was put back is drawn before that
+    }
 }
 
 void SuspensionState::prepare(const settings::Suspension& settings, const RigidBodyView& body) {

@@ -64,6 +64,20 @@ TEST(CarView, WheelsStandOnTheRoad) {
     }
 }
 
+TEST(CarView, WheelsStayBelowACarThatIsPutBack) {
+    qv_driving::TestTrack track;
+    auto car = qv_driving::Car::spawn(track.world, qv_driving::demo_car_spec(), {20, 0, 0}, {});
+    for (int tick = 0; tick < 120; ++tick) {
+        track.world.step();
+        car.update(track.world, {}, track);
+    }
+    const auto standing = car_view::wheels(car);
+    car.respawn(track.world, {20, 0, 0}, {});
+    const auto put_back = car_view::wheels(car);
+    for (std::size_t i = 0; i < standing.size(); ++i)
+        EXPECT_NEAR(put_back[i].position.y, standing[i].position.y, 0.1) << i;
+}
+
 TEST(Session, TheCameraKeyChangesBetweenTwoCameras) {
     Session session = demo_session({});
     const auto press = [&] {
