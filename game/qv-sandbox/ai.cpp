@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <compare>
-#include <functional>
-#include <tuple>
 
 #include "qv-ai/difficulty.hpp"
 #include "qv-ai/percar.hpp"

@@ -29,6 +29,12 @@ struct PlacedTriangle {
     // Whether the two bend into each other, as floors and walls among themselves do, and a floor and a wall do not.
     bool is_one_surface_with(const PlacedTriangle& other) const { return std::abs(dot(normal, other.normal)) > 0.7f; }
 
+    // Whether the triangle's plane goes through the point, but for rounding.
+    bool has_in_plane(const V3& point) const {
+        constexpr float thickness = 0.005f;  // m
+        return std::abs(dot(point - corners[0], normal)) < thickness;
+    }
+
     bool is_straight_below(const V3& point) const;  // or above: on either side
 };
 

@@ -142,10 +142,8 @@ bool is_along(const V3& normal_a, const V3& normal_b) {
 // it.
 std::optional<V3> held_inwards(const PlacedTriangle& triangle, std::span<const WorldPoint> known) {
     const auto holds = [&](const WorldPoint& point) {
-        constexpr float same_plane = 0.005f;  // m
         const V3 on_mesh = point.position + point.normal * (point.separation * 0.5f);
-        return is_along(point.normal, triangle.normal) &&
-               std::abs(dot(on_mesh - triangle.corners[0], triangle.normal)) < same_plane;
+        return is_along(point.normal, triangle.normal) && triangle.has_in_plane(on_mesh);
     };
     const auto point = std::ranges::find_if(known, holds);
     if (point == known.end()) return std::nullopt;
@@ -238,10 +236,8 @@ bool hardly_reaches_in(const PlacedTriangle& triangle, std::span<const PlacedTri
     }
     // In the middle of a wall a triangle ends where the next one begins: the whole surface has to end there.
     const auto is_same_surface = [&](const PlacedTriangle& other) {
-        constexpr float same_plane = 0.005f;  // m
-        return other.is_one_surface_with(triangle) && std::ranges::any_of(other.corners, [&](const V3& corner) {
-                   return std::abs(dot(corner - triangle.corners[0], triangle.normal)) < same_plane;
-               });
+        const auto is_in_plane = [&](const V3& corner) { return triangle.has_in_plane(corner); };
+        return other.is_one_surface_with(triangle) && std::ranges::any_of(other.corners, is_in_plane);
     };
     return std::ranges::any_of(body.planes, [&](const PlacedPoly::Plane& plane) {
         if (is_standing(plane.normal) || is_along(plane.normal, contact_normal)) return false;

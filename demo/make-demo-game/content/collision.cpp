@@ -113,8 +113,9 @@ CollisionSubpart town() {
 
 std::vector<CollisionSubpart> obstacles() {
     CollisionSubpart slope, sides = {.material = masonry};
-    for (const auto& [corner, side, other_side] : ramp_faces())
-        (slope.vertices.empty() ? slope : sides).grid(corner, side, other_side);
+    const auto [top, left, right, back] = ramp_faces();
+    slope.grid(top.corner, top.side, top.other_side);
+    for (const Face& face : {left, right, back}) sides.grid(face.corner, face.side, face.other_side);
 
     const auto& [x, y, z] = wall.half_extents;
     const Point low = {wall.center[0] - x, wall.center[1] - y, wall.center[2] - z};
