@@ -23,7 +23,9 @@ std::optional<V3> stabilise(const Aid& aid, float air_time, const RigidBodyView&
     const V3 velocity = body.linear_velocity();
     const float speed = length(velocity);
     if (speed > 1) {
-        const V3 travel = velocity * (1 / speed);
+        // A car that falls straight down, as when it is put back on the road, flies nowhere: it keeps its direction.
+        const bool travels = length(velocity - axes.y * dot(velocity, axes.y)) > 1;
+        const V3 travel = travels ? velocity * (1 / speed) : axes.z;
         const float yaw = left_to_turn(dot(axes.x, travel), dot(axes.z, travel), axes.y);
         corrected += axes.y * (aid.yaw_gain * yaw);
     }

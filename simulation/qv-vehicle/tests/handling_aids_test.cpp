@@ -129,6 +129,7 @@ TEST(InAir, TurnsTheCarToItsFlight) {
          {std::sin(10 * degree) * 20, 0, std::cos(10 * degree) * 20},
          {nose_down, 10 * degree, 0}},
         {"hardly moving", {}, {1, 0, 0}, {nose_down, 0, 0}},
+        {"falling straight down", {}, {0, -3, -0.003f}, {nose_down, 0, 0}},
     };
     for (const auto& [what, orientation, velocity, correction] : cases) {
         SimpleBody body = moving_car(velocity);
