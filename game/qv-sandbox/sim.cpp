@@ -1,11 +1,14 @@
 #include "qv-sandbox/sim.hpp"
 
 #include <algorithm>
+#include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "qv-base/numbers.hpp"
 #include "qv-driving/orientation.hpp"
 #include "qv-level/names.hpp"
+#include "qv-sandbox/lane.hpp"
 #include "qv-sandbox/rest.hpp"
 #include "qv-system/system.hpp"
 
@@ -31,6 +34,20 @@ bool has_ground(const qv_physics::World& world, const std::vector<StartPlace>& g
         return world.cast_ray(place.position + above, place.position + below, qv_physics::layer::ground_probe)
             .has_value();
     });
+}
+
+// Where a car goes back on the road. Some roads lead over gaps, which a power play may fill: who fell into one would
+// fall again and again, so he goes on from the nearest place beside it. A road that crosses below does not count.
+const TrackPoint& firm_place(const qv_physics::World& world, const Track& track, const TrackPoint& wanted) {
+    constexpr float window = 250;  // m along the lap, to either side
+    const auto is_firm = [&](const TrackPoint& point) {
+        const float apart = std::remainder(point.distance - wanted.distance, track.length());
+        return std::abs(apart) <= window && lane::racing_line_gaps(world, {{point.position, point.position}}).empty();
+    };
+    const auto away = [&](const TrackPoint& point) { return length_squared(point.position - wanted.position); };
+    auto firm = track.points() | std::views::filter(is_firm);
+    const auto nearest = std::ranges::min_element(firm, {}, away);
+    return nearest == firm.end() ? wanted : *nearest;
 }
 
 }  // namespace
@@ -88,7 +105,7 @@ Sim::Sim(qv_driving::Level built_level, qv_driving::CarSpec spec, const StartPla
 
 bool Sim::respawn() {
     if (!race || !track || race->nearest >= track->points().size()) return false;
-    const TrackPoint& point = track->points()[race->nearest];
+    const TrackPoint& point = firm_place(level.world, *track, track->points()[race->nearest]);
     put_on_road({point.position, point.direction}, point.distance);
     return true;
 }

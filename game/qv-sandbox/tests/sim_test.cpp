@@ -161,6 +161,22 @@ TEST(Sim, PutsTheCarBackOnTheRoadOncePerPress) {
     EXPECT_GT(dot(forward, point.direction), 0.99f);
 }
 
+TEST(Sim, PutsNobodyBackOverAGapInTheRoad) {
+    Sim sim = demo_sim({.race_logic = true});
+    while (sim.race->phase != Race::Phase::Running) sim.tick({});
+    qv_physics::World& world = sim.level.world;
+    for (const qv_physics::BodyId mesh : sim.level.meshes) world.remove_body(mesh);
+    const V3& start = sim.start.position;  // there is ground, and elsewhere only the bed of a river
+    world.add_body({.shape = {qv_physics::Box{{40, 1, 40}}}, .transform = {{}, start - V3{0, 1, 0}}});
+    world.add_body({.shape = {qv_physics::Box{{900, 1, 900}}}, .transform = {{}, start - V3{0, 7, 0}}});
+
+    ASSERT_TRUE(sim.respot_on_route(200, 0));
+    for (int i = 0; i < 60; ++i) sim.tick({});
+    EXPECT_TRUE(sim.tick_with({}, respawn_button).respawned);
+    for (int i = 0; i < 120; ++i) sim.tick({});
+    EXPECT_NEAR(origin(sim, sim.car).y, start.y, 1);
+}
+
 TEST(Sim, CountsTheWayFromWhereTheCarWasPut) {
     Sim sim = demo_sim({.race_logic = true});
     while (sim.ticks() < 300) sim.tick({});
