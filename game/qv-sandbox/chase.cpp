@@ -52,6 +52,17 @@ void Chase::tick_in_world(float dt, const ChaseTarget& car, const qv_camera::Cha
             bonnet_->update(dt, car, camera_);
             break;
     }
+    if (kind_ != DrivingCamera::Chase) draw_back(car, world);
+}
+
+// Nothing is drawn between a camera and its near plane. On the car's nose that plane lies in front of the car, and one
+// would look through a wall that the nose touches. The road is no wall, even where a hump comes up to the nose.
+void Chase::draw_back(const ChaseTarget& car, qv_camera::CameraWorld& world) {
+    constexpr float gap = 0.05f;      // m, between that plane and the wall
+    constexpr float steepest = 0.7f;  // of a road, the height of its normal
+    const V3 end = camera_.position + camera_.basis.forward * (camera_.near_clip + gap);
+    const auto hit = world.cast_box(car.position, end, {0.2f, 0.1f, 0}, camera_.basis);
+    if (hit && hit->normal.y < steepest) camera_.position -= (end - car.position) * (1 - hit->fraction);
 }
 
 void Chase::tick(float dt, const ChaseTarget& car) {

@@ -49,6 +49,8 @@ public:
     qv_camera::Camera at(float alpha) const { return qv_camera::Camera::lerp(previous_, camera_, alpha); }
 
 private:
+    void draw_back(const qv_camera::ChaseTarget& car, qv_camera::CameraWorld& world);
+
     qv_camera::ChaseCamera chase_;
     std::optional<qv_camera::BumperCamera> bumper_;
     std::optional<qv_camera::BonnetCamera> bonnet_;

@@ -65,6 +65,24 @@ TEST(DrivingCameras, SwitchWithoutABlend) {
     EXPECT_NEAR(chase.at(0).position.z, 1, 0.1f);
 }
 
+TEST(DrivingCameras, OnTheNoseDoNotLookThroughTheWallThatItTouches) {
+    const auto params = qv_camera::ChaseParams::from_text(qv_base::text_of(demo::cameras::chase("test"))).value();
+    qv_camera::BumperParams bumper;
+    bumper.basic_position = {.distance = 2, .height = 0, .additional_pitch = 0};
+    qv_physics::World world;
+    PhysCamera walls(world, world.add_body({.shape = {qv_physics::Box{{1, 1, 2}}}}));
+    const auto hump = world.add_body({.shape = {qv_physics::Sphere{5}}, .transform = {{}, {0, -5.05f, 1}}});
+    Chase chase(params, {}, bumper);
+    chase.set_kind(DrivingCamera::Bumper, {});
+    chase.tick_in_world(1.0f / 60, {}, {}, walls);
+    EXPECT_EQ(chase.camera().position.z, 2);
+
+    world.remove_body(hump);
+    world.add_body({.shape = {qv_physics::Box{{5, 5, 1}}}, .transform = {{}, {0, 0, 3}}});
+    chase.tick_in_world(1.0f / 60, {}, {}, walls);
+    EXPECT_NEAR(chase.camera().position.z, 1.75f, 1e-3f);
+}
+
 TEST(PhysCamera, SeesWallsButNotThePlayersCar) {
     qv_physics::World world;
     const auto add_box = [&](const qv_math::V3& position) {
