@@ -38,13 +38,15 @@ struct Row {
 // of the settings.
 class SettingsScreen {
 public:
-    SettingsScreen(Settings settings, Env env) : settings_(std::move(settings)), env_(std::move(env)) {}
+    // Bindings need to know where the controls rest.
+    SettingsScreen(Settings settings, Env env, PadTracker controls = {})
+        : settings_(std::move(settings)), env_(std::move(env)), levels_(std::move(controls)) {}
 
     std::vector<Row> rows() const;
     std::string title() const;
 
     void key(Key key);
-    void raw(const RawEvent& event);  // every control of every device, for the rebinding; also their levels at first
+    void raw(const RawEvent& event);  // every control of every device, for the rebinding
     void set_pads(std::vector<PadInfo> pads);
 
     // While it runs, the pads' controls are bound and must not move the menu.

@@ -110,10 +110,11 @@ void Menu::key_in_flow(Key key) {
         sounds_.emplace_back("Menu/Menu/Locked");
     }
     main_menu_.select(flow_.selected().main_menu);
-    if (flow_.stage() == Stage::Settings) settings_screen_.emplace(settings_, env_);
+    if (flow_.stage() == Stage::Settings) settings_screen_.emplace(settings_, env_, controls_);
 }
 
 void Menu::raw(const qv_settings::RawEvent& event) {
+    controls_.push(event);
     if (!settings_screen_) return;
     settings_screen_->raw(event);
     drawn_bar_only_.reset();

@@ -131,6 +131,7 @@ private:
     qv_settings::Env env_;
     std::unique_ptr<qv_settings::Storage> storage_;
     std::optional<qv_settings::SettingsScreen> settings_screen_;  // while it is open
+    qv_settings::PadTracker controls_;                            // for that screen, when it opens
     std::optional<Progress> career_;
 
     Title title_;

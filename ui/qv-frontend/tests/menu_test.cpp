@@ -216,6 +216,20 @@ TEST(Menu, KeepsChangedSettingsAndTellsWhenTheyCannotBeSaved) {
     EXPECT_THAT(menu.take_notices(), ElementsAre("disk full"));
 }
 
+TEST(Menu, BindsAPedalThatWasMovedBeforeTheSettingsOpened) {
+    using qv_settings::RawKey;
+    const Files files = small_game();
+    Menu menu = make(files);
+    menu.set_env({.pads = {{.name = "Wheel", .id = 7}}});
+    menu.raw({RawKey::axis(2), 7, 1});                                    // let go
+    press(menu, {Accept, Down, Accept, Up, Up, Accept, Accept, Accept});  // bind every control of the wheel
+    menu.raw({RawKey::axis(2), 7, -1});
+    for (std::size_t skipped = 1; skipped < qv_settings::action_count; ++skipped) menu.key(Accept);
+    press(menu, {Back, Back, Back});
+    EXPECT_THAT(menu.settings().bindings_for("name:wheel").get(qv_settings::Action::Throttle),
+                ElementsAre(qv_settings::Source{RawKey::axis(2), 1, false}));
+}
+
 // The rows of text on a canvas: where each begins, and whether it is highlighted.
 std::vector<std::pair<int, bool>> lines(const qv_hud::Canvas& canvas) {
     std::vector<std::pair<int, bool>> lines;
