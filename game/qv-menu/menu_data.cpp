@@ -70,6 +70,8 @@ std::vector<std::string> vehicle_ids(std::string_view database) {
 
 namespace {
 
+constexpr std::string_view new_player = "Player";
+
 struct LoadedProfile {
     Profile profile;
     std::vector<std::string> notes;
@@ -96,8 +98,10 @@ std::expected<LoadedProfile, std::string> load_profile(const ArkSource& resident
     } else if (save) {
         loaded = import_save(resident, *save);
     } else {
-        loaded = LoadedProfile{Profile::named("Player"), {}};
+        loaded = LoadedProfile{Profile::named(new_player), {}};
     }
+    // Saves name only those who have played online, and damaged files may name nobody. Results name everybody.
+    if (loaded && loaded->profile.name.empty()) loaded->profile.name = new_player;
     if (loaded && is_lost) loaded->notes.emplace_back("the profile is empty, results may be lost");
     if (loaded && (!stored || !loaded->notes.empty())) {
         if (auto copied = storage.keep_copy()) loaded->notes.insert(loaded->notes.begin(), *std::move(copied));

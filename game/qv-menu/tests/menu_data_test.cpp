@@ -6,6 +6,7 @@
 
 #include "qv-base/byte_cursor.hpp"
 #include "qv-base/files.hpp"
+#include "qv-career/bin.hpp"
 #include "writers/archive.hpp"
 
 namespace qv_menu {
@@ -60,6 +61,7 @@ TEST_F(LoadCareer, KeepsWhatItCannotRead) {
         ASSERT_FALSE(loaded->notes.empty());
         EXPECT_THAT(loaded->notes.front(), HasSubstr("a copy of it is kept as "));
         EXPECT_EQ(read("profile.ini.bak"), old);
+        EXPECT_NE(loaded->career.profile().name, "");
         std::filesystem::remove(folder_ / "profile.ini.bak");
     }
 }
@@ -69,6 +71,14 @@ TEST_F(LoadCareer, TellsWhenNothingIsLeftOfTheOldOne) {
     const auto loaded = load_career(resident_, storage_);
     EXPECT_THAT(loaded->notes, ElementsAre("the profile is empty, results may be lost"));
     EXPECT_EQ(loaded->career.profile().name, "Player");  // results name him
+}
+
+TEST_F(LoadCareer, NamesAPlayerWhoNeverPlayedOnline) {
+    using namespace qv_career::bin;
+    const Save save{.tree = {.items = {{Node{}}}, .head = 3 << 16}};
+    const auto loaded = load_career(resident_, storage_, save.write());
+    ASSERT_TRUE(loaded) << loaded.error();
+    EXPECT_EQ(loaded->career.profile().name, "Player");
 }
 
 TEST_F(LoadCareer, SaysWhyThereIsNone) {
