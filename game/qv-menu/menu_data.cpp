@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <set>
 #include <utility>
 
 #include "qv-base/byte_cursor.hpp"
@@ -25,6 +26,16 @@ std::optional<std::string> text(const ArkSource& resident, std::string_view path
     });
 }
 
+// Quick play does not offer all of them.
+std::set<std::string> levels_of_season(const ArkSource& resident) {
+    std::set<std::string> levels;
+    const auto season = qv_career::data::Season::parse(text(resident, "ui/logic/season.xml").value_or(""));
+    for (const auto& episode : season.episodes) {
+        for (const auto& event : episode.events) levels.insert(qv_base::ascii_lower(event.track));
+    }
+    return levels;
+}
+
 }  // namespace
 
 // ---- What there is to choose from
@@ -36,7 +47,7 @@ qv_frontend::MenuData menu_data(const ArkSource& resident) {
                                           {"airport_test_03", "AIRPORT"},
                                           {"powerplant", "POWER PLANT"},
                                           {"graveyard", "GRAVEYARD"}},
-                               .levels = {"nem_downtown", "nem_graveyard", "nem_storm", "nem_warehouse"},
+                               .levels = levels_of_season(resident),
                                .vehicles = {}};
     for (std::string& id : vehicle_ids(text(resident, vehicle_database).value_or(""))) {
         std::string name = qv_base::ascii_upper(id);

@@ -250,12 +250,10 @@ EventView Menu::event_view(std::size_t episode, std::size_t event) const {
     const qv_career::data::Event& details = career_->career.season().episodes[episode].events[event];
     const EventState state = career_->career.event_state(episode, event);
     std::string track = qv_base::ascii_lower(details.track);
-    const bool is_known = std::ranges::count(data_.tracks, track, &MenuData::Named::id) > 0 ||
-                          std::ranges::count(data_.levels, track) > 0;
 
     EventView view{.line = fmt::format("{}  {}  {} {}  {}", event + 1, qv_base::ascii_upper(details.game_mode),
                                        qv_base::ascii_upper(details.track), details.sub_track, status(state)),
-                   .track = is_known ? std::move(track) : "",
+                   .track = data_.levels.contains(track) ? std::move(track) : "",
                    .playable = state.kind != EventState::Locked};
     if (details.fixed_car) view.forced_vehicle = qv_base::ascii_lower(*details.fixed_car);
     return view;

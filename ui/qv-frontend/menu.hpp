@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -28,7 +29,7 @@ struct MenuData {
 
     std::vector<std::string> modes;  // identifiers of their texts
     std::vector<Named> tracks;
-    std::vector<std::string> levels;  // that only the season's events lead to
+    std::set<std::string> levels;  // that the season's events lead to
     std::vector<Named> vehicles;
 };
 

@@ -27,6 +27,13 @@ TEST(MenuData, ListsTheCarsInTheirOrder) {
                 ElementsAre("b", "c", "a", "last"));
 }
 
+// Whatever the season names can be raced there, also what quick play does not offer.
+TEST(MenuData, KnowsTheLevelsOfTheSeason) {
+    const auto archive = demo::archive::write({{"ui/logic/season.xml", demo::to_bytes(R"(<Season><Episode Number="1">
+        <Event Track="Quarry"/><Event Track="downtown"/><Event Track="quarry"/></Episode></Season>)")}});
+    EXPECT_THAT(menu_data(*qv_assets::ark::MemArk::create(archive)).levels, ElementsAre("downtown", "quarry"));
+}
+
 class LoadCareer : public testing::Test {
 protected:
     void SetUp() override { std::filesystem::create_directories(folder_); }

@@ -28,7 +28,7 @@ const demo::dictionary::Texts texts = {{"TEXT_EPISODE1_NAME_LINE1", "HIGH"},  {"
 MenuData two_cars() {
     return {.modes = {"TEXT_GAMEMODE_NAME_RACE"},
             .tracks = {{"downtown", "DOWNTOWN"}},
-            .levels = {"nem_storm"},
+            .levels = {"downtown", "nem_storm"},
             .vehicles = {{"coupe", "COUPE"}, {"truck", "TRUCK"}}};
 }
 
