@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "qv-base/text.hpp"
+
 namespace qv_ai {
 
 namespace {
@@ -50,13 +52,14 @@ std::size_t PerCarTable::apply(std::string_view text) {
 
 PerCarInfo& PerCarTable::info_of(std::string_view car) {
     for (auto& [name, info] : cars_) {
-        if (name == car) return info;
+        if (qv_base::equal_ignoring_case(name, car)) return info;
     }
     return cars_.emplace_back(std::string(car), PerCarInfo()).second;
 }
 
 const PerCarInfo* PerCarTable::get(std::string_view car) const {
-    const auto found = std::ranges::find(cars_, car, &std::pair<std::string, PerCarInfo>::first);
+    const auto found =
+        std::ranges::find_if(cars_, [&](const auto& one) { return qv_base::equal_ignoring_case(one.first, car); });
     return found == cars_.end() ? nullptr : &found->second;
 }
 

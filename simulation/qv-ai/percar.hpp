@@ -22,7 +22,7 @@ struct PerCarInfo {
     bool set(std::string_view section, std::string_view key, const params::Value& value);
 };
 
-// The AI's tuning of all cars (qvai/percarinfo.params).
+// The AI's tuning of all cars (qvai/percarinfo.params), whose names mean the same in any case.
 class PerCarTable {
 public:
     static PerCarTable parse(std::string_view text);

@@ -98,7 +98,8 @@ TEST(PerCarTable, HoldsTheSpeedsOfEachCar) {
     EXPECT_EQ(roadster->max_mph_radius_40, 50.5f);
     EXPECT_EQ(roadster->max_mph_radius_60, 0);
     EXPECT_EQ(roadster->sideways_factor, 2);
-    EXPECT_EQ(table.get("roadster"), nullptr);
+    EXPECT_EQ(table.get("roadster"), roadster) << "races know cars by names in lower case";
+    EXPECT_EQ(table.get("Coupe"), nullptr);
 }
 
 TEST(RaceSetupDcb, ReadsChoicesAndIncrements) {
