@@ -109,7 +109,8 @@ void Fx::tick(const Sim& sim, const TickReport& report) {
 // The smoke comes from where the tread leaves the ground. How much there is, and how thick, the classes make out of the
 // wheel's motion.
 void Fx::smoke(const Sim& sim, const TickReport& report) {
-    constexpr float full_speed = 150;  // mph
+    constexpr float full_speed = 150;      // mph
+    constexpr float slowest_slide = 0.5f;  // m/s: a car that stands trembles a little, in any direction
     const Body& car = sim.level.world.body(sim.car.body());
     const qv_vehicle::VehicleSim& vehicle = sim.car.sim();
     const std::array<qv_sandbox::WheelView, 4> views = qv_sandbox::car_view::wheels(sim.car);
@@ -122,8 +123,9 @@ void Fx::smoke(const Sim& sim, const TickReport& report) {
 
         Inputs inputs{.wheel_speed = std::clamp(report.car.mph / full_speed, 0.0f, 1.0f)};
         if (suspended.grounded) {
-            inputs.wheel_spin = std::clamp(vehicle.wheels[i].slip_ratio, 0.0f, 1.0f);
-            inputs.wheel_slide = std::min(std::abs(vehicle.wheels[i].slip_angle), 1.0f);
+            const qv_vehicle::Wheel& wheel = vehicle.wheels[i];
+            inputs.wheel_spin = std::clamp(wheel.slip_ratio, 0.0f, 1.0f);
+            if (std::abs(wheel.lateral_speed) > slowest_slide) inputs.wheel_slide = std::min(wheel.slip_angle, 1.0f);
         }
         const bool is_driven = i >= 2;
         if (demo_ && is_driven) inputs = {.wheel_speed = 0.4f, .wheel_spin = 0.8f, .wheel_slide = 0.8f};

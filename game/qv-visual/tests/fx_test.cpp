@@ -29,8 +29,7 @@ constexpr written::Colour red = {1, 0, 0}, green = {0, 1, 0}, white = {1, 1, 1};
 // Tyres smoke once they slide; small sparks are green, large ones red.
 GameInMemory game_with(std::uint32_t version) {
     written::Class smoke{.name = "smoke_slide", .life = 100, .rate = 60, .colour = only(white)};
-    smoke.influences = {{1, written::rate, {0, 0, 1, 0.01f, 0.01f, 0.02f}},  // the car moves
-                        {3, written::rate, {0, 0, 1, 0.2f, 0.2f, 0.21f}}};   // and the wheel slides
+    smoke.influences = {{3, written::rate, {0, 0, 1, 0.2f, 0.2f, 0.21f}}};  // the wheel slides
     smoke.light = written::Light::volumetric;
     written::Class small{.name = "crash_sparks_s", .life = 100, .colour = only(green)};
     small.emissivity = {3, 3, 3};
