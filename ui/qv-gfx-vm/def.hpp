@@ -71,6 +71,8 @@ struct Decomposed {
     double x, y;              // pixels
     double x_scale, y_scale;  // percent
     double rotation;          // degrees
+
+    bool operator==(const Decomposed&) const = default;
 };
 Decomposed decompose(const qv_gfx_formats::Matrix& matrix);
 double alpha_percent(const qv_gfx_formats::ColorTransform& transform);

@@ -72,21 +72,17 @@ void take_over(T& part, const T& newer) {
 void replay(States& states, const std::shared_ptr<const formats::Place>& place) {
     const Xf transform = clip::transform_of(place);
     const auto there = states.find(place->depth);
-    const bool changes = place->move && there != states.end();
-    if (!place->character_id) {
-        if (!changes) return;
-        take_over(there->second.transform.matrix, transform.matrix);
-        take_over(there->second.transform.color_transform, transform.color_transform);
-        return;
-    }
-    if (!changes) {
-        states.insert_or_assign(place->depth,
-                                State{*place->character_id, place->name ? &*place->name : nullptr, transform});
+    if (!place->move || there == states.end()) {
+        if (place->character_id)
+            states.insert_or_assign(place->depth,
+                                    State{*place->character_id, place->name ? &*place->name : nullptr, transform});
         return;
     }
     State& state = there->second;
-    state.character_id = *place->character_id;
-    if (place->name) state.name = &*place->name;
+    if (place->character_id) {
+        state.character_id = *place->character_id;
+        if (place->name) state.name = &*place->name;
+    }
     take_over(state.transform.matrix, transform.matrix);
     take_over(state.transform.color_transform, transform.color_transform);
     take_over(state.transform.clip_depth, transform.clip_depth);
@@ -107,21 +103,22 @@ void Vm::clip_goto(ClipId id, std::uint32_t frame, Play play) {
         for (std::uint32_t passed = from + 1; passed <= target && account.has_room(); ++passed)
             run_frame_ops(id, passed, passed == target);
     } else {
-        rewind(id, *timeline, target);
+        rewind(id, *timeline, from, target);
     }
 }
 
-// Plays the timeline from its start to see what belongs on the frame, and changes only what differs. Children that stay
-// keep all they have, also their place.
-void Vm::rewind(ClipId id, const Timeline& timeline, std::uint32_t target) {
-    States states;
-    for (std::uint32_t frame = 0; frame < target; ++frame) {
+// Plays the timeline from its start to see what belongs on the frame, and what later ones made of it. Only that is
+// undone: children that stay keep their own frame, and what scripts gave them.
+void Vm::rewind(ClipId id, const Timeline& timeline, std::uint32_t from, std::uint32_t target) {
+    States states, later;
+    for (std::uint32_t frame = 0; frame < from; ++frame) {
         const std::vector<Op>& ops = timeline.frames[frame];
         if (!account.spend(ops.size() * sizeof(State) + Account::element)) return;
         for (const Op& op : ops) {
-            if (const auto* place = std::get_if<PlaceOp>(&op)) replay(states, place->place);
-            if (const auto* remove = std::get_if<RemoveOp>(&op)) states.erase(remove->depth);
+            if (const auto* place = std::get_if<PlaceOp>(&op)) replay(later, place->place);
+            if (const auto* remove = std::get_if<RemoveOp>(&op)) later.erase(remove->depth);
         }
+        if (frame + 1 == target) states = later;
     }
 
     const std::map<std::int32_t, ClipId> children = clips[id].children;
@@ -132,11 +129,32 @@ void Vm::rewind(ClipId id, const Timeline& timeline, std::uint32_t target) {
             state != states.end() && state->first == depth && state->second.character_id == clips[child].character_id;
         if (!stays) remove_clip(child);
     }
-    for (const auto& [depth, state] : states)
-        if (!child_at(id, depth))
+    for (const auto& [depth, state] : states) {
+        const auto child = child_at(id, depth);
+        const auto left = later.find(depth);
+        if (!child)
             create_clip(id, depth, state.character_id, state.name ? *state.name : "", true, state.transform);
+        else if (clips[*child].is_from_timeline && left != later.end())
+            put_back(*child, left->second.transform, state.transform);
+    }
     for (const Op& op : timeline.frames[target - 1])
         if (const auto* script = std::get_if<ScriptOp>(&op)) queue.emplace_back(id, script->code);
+}
+
+// Undoes what later frames did to a clip, unless a script has placed or faded it since.
+void Vm::put_back(ClipId id, const Xf& later, const Xf& transform) {
+    Clip& clip = clips[id];
+    const def::Decomposed placed = def::decompose(clip.placement.matrix.value_or(formats::Matrix()));
+    const double alpha = def::alpha_percent(clip.placement.color_transform.value_or(formats::ColorTransform()));
+    Xf back;
+    if (later.matrix != transform.matrix &&
+        placed == def::Decomposed{clip.x, clip.y, clip.x_scale, clip.y_scale, clip.rotation})
+        back.matrix = transform.matrix.value_or(formats::Matrix());
+    if (later.color_transform != transform.color_transform && alpha == clip.alpha)
+        back.color_transform = transform.color_transform.value_or(formats::ColorTransform());
+    if (later.blend_mode != transform.blend_mode) back.blend_mode = transform.blend_mode.value_or(0);
+    if (later.filters != transform.filters) clip.placement.filters = transform.filters;
+    apply_xf(id, back);
 }
 
 std::optional<std::uint32_t> Vm::frame_of_label(ClipId id, std::string_view label) {

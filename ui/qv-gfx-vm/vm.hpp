@@ -222,7 +222,8 @@ private:
     ClipId new_clip(Clip clip);
     std::optional<ClipId> child_at(ClipId clip, std::int32_t depth) const;
     void place_child(ClipId clip, const std::shared_ptr<const qv_gfx_formats::Place>& place);
-    void rewind(ClipId clip, const Timeline& timeline, std::uint32_t frame);
+    void rewind(ClipId clip, const Timeline& timeline, std::uint32_t from, std::uint32_t target);
+    void put_back(ClipId clip, const Xf& later, const Xf& transform);
 
     // A movie's life.
     ClipId make_root();

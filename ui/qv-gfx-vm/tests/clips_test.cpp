@@ -119,10 +119,10 @@ TEST(Timelines, QueueOnlyTheScriptsOfTheFrameTheyReach) {
     EXPECT_THAT(vm.diags, ElementsAre("goto nowhere: no such frame or label in _level0"));
 }
 
-TEST(Timelines, GoBackWithoutTouchingWhatStays) {
+TEST(Timelines, GoBackToHowItWas) {
     MovieTags movie = box_movie();
     movie.run("var n = 0;").frame();
-    movie.place({.depth = 3, .x = 50}).place({.depth = 4, .character = 1}).frame();
+    movie.place({.depth = 3, .x = 50, .alpha = 0}).place({.depth = 4, .character = 1}).frame();
     movie.remove(3).place({.depth = 3, .character = 1, .name = "other"}).frame();
     Vm vm;
     vm.load(parsed(movie));
@@ -130,15 +130,48 @@ TEST(Timelines, GoBackWithoutTouchingWhatStays) {
     EXPECT_EQ(vm.get_path("box._x"), Arg(50));
     vm.set_path("box.kept", true);
     vm.invoke("gotoAndStop", {1});
-    EXPECT_EQ(vm.get_path("box._x"), Arg(50));  // the looping tween shows its last pose
-    EXPECT_EQ(vm.get_path("box.kept"), Arg(true));
+    EXPECT_EQ(vm.get_path("box._x"), Arg(10));
+    EXPECT_EQ(vm.get_path("box._alpha"), Arg(100));
+    EXPECT_EQ(vm.get_path("box.kept"), Arg(true));  // it is still the same clip
     EXPECT_THAT(vm.dump_tree(), Not(HasSubstr("\n  4 ")));
+    vm.invoke("gotoAndStop", {2});
+    vm.set_path("box._x", 33);
+    vm.set_path("box._alpha", 60);
+    vm.invoke("gotoAndStop", {1});
+    EXPECT_EQ(vm.get_path("box._x"), Arg(33));  // scripts have the last word
+    EXPECT_EQ(vm.get_path("box._alpha"), Arg(60));
 
     vm.invoke("gotoAndStop", {3});
     vm.invoke("gotoAndStop", {1});
     EXPECT_EQ(vm.get_path("box.kept"), std::nullopt);  // made anew
     EXPECT_EQ(vm.get_path("box._x"), Arg(10));
     EXPECT_EQ(vm.get_path("other"), std::nullopt);
+}
+
+TEST(Timelines, TakeBackEffectsAndBlending) {
+    MovieTags movie = box_movie();
+    movie.frame();
+    movie.place({.depth = 3, .x = 10, .y = -2, .blend = demo::Placement::add, .effects = {{}}}).frame();
+    Vm vm;
+    vm.load(parsed(movie));
+    const auto plain = vm.render_nodes();
+    vm.invoke("gotoAndStop", {2});
+    EXPECT_FALSE(vm.render_nodes() == plain);
+    vm.invoke("gotoAndStop", {1});
+    EXPECT_TRUE(vm.render_nodes() == plain);
+}
+
+// The second item is as bright as it came, though the first one was faded.
+TEST(Timelines, ChangeNothingOnTheFrameWhereTheyStand) {
+    MovieTags movie = box_movie();
+    movie.place({.depth = 3, .alpha = 0}).frame();
+    movie.place({.depth = 3, .character = 1, .replaces = true}).frame();
+    Vm vm;
+    vm.load(parsed(movie));
+    for (int time = 0; time < 2; ++time) {
+        vm.invoke("gotoAndStop", {2});
+        EXPECT_EQ(vm.get_path("box._alpha"), Arg(100));
+    }
 }
 
 TEST(Timelines, ReplaceAClipWhereItStands) {
