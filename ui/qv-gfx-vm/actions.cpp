@@ -152,12 +152,12 @@ std::optional<VmError> Vm::run_action(Frame& frame, const Instruction& action, s
             clips[frame.target].is_playing = action.code == Opcode::Play;
             break;
         case Opcode::GotoFrame:
-            clip_goto(frame.target, action.count + 1U, Play::keep);
+            clip_goto(frame.target, action.count + 1U, Play::stop);
             break;
         case Opcode::GotoLabel: {
             const std::string_view label = frame.code.texts[action.index].view();
             if (const auto labelled = frame_of_label(frame.target, label))
-                clip_goto(frame.target, *labelled, Play::keep);
+                clip_goto(frame.target, *labelled, Play::stop);
             else
                 diag({"GotoLabel ", label, ": no such label"});
             break;

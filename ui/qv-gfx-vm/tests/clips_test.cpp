@@ -174,6 +174,17 @@ TEST(Timelines, ChangeNothingOnTheFrameWhereTheyStand) {
     }
 }
 
+TEST(Timelines, StayWhereABareGotoSendsThem) {
+    // gotoAndStop(2) and gotoAndStop('two'), as movies say it about their own timeline
+    const std::vector<demo::Bytes> gotos = {{0x81, 2, 0, 1, 0, 0}, {0x8C, 4, 0, 't', 'w', 'o', 0, 0}};
+    for (const demo::Bytes& script : gotos) {
+        Vm vm;
+        vm.load(parsed(MovieTags().tag(12, script).frame().label("two").frame().frame()));
+        vm.tick();
+        EXPECT_EQ(vm.get_path("_currentframe"), Arg(2));
+    }
+}
+
 TEST(Timelines, ReplaceAClipWhereItStands) {
     MovieTags movie = box_movie();
     movie.run("box._x = 33; box._alpha = 50;").frame();
