@@ -74,7 +74,8 @@ std::optional<VmError> Vm::run_action(Frame& frame, const Instruction& action, s
             const Value name = pop(base);
             const Value object = pop(base);
             TextRef keeper;
-            if (object.is_object()) objects[object.id()].members.erase(name_to_read(name, keeper));
+            // "delete this.onEnterFrame" is how clips end their animations.
+            if (object.is_object() || object.is_clip()) holder_of(object).members.erase(name_to_read(name, keeper));
             stack.push(Value::boolean(true));
             break;
         }

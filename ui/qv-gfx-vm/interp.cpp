@@ -74,7 +74,7 @@ inline Vm::NearVariable Vm::near_variable(const Value& name, const Scope* link) 
 // The same for a member: an element by its number, or what the object or clip holds itself.
 inline Value* Vm::near_member(const Value& object, const Value& name) {
     if (object.kind() < Value::Kind::object) return nullptr;
-    Obj& holder = objects[object.is_clip() ? clips[object.id()].object : object.id()];
+    Obj& holder = holder_of(object);
     if (name.is_number()) {
         Elements* const elements = holder.elements();
         const double index = name.as_number();

@@ -202,6 +202,8 @@ private:
         Value* value = nullptr;
         const Scope* link = nullptr;
     };
+    // What keeps the members of an object or a clip.
+    Obj& holder_of(const Value& value) { return objects[value.is_clip() ? clips[value.id()].object : value.id()]; }
     NearVariable near_variable(const Value& name, const Scope* link);
     Value* near_member(const Value& object, const Value& name);
     Value joined(const Value& left, const Value& right);

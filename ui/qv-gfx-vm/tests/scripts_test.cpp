@@ -204,6 +204,13 @@ TEST(Blocks, ReachClipsByNameAndNumber) {
     EXPECT_EQ(vm.get_path("box._currentframe"), Arg(2));  // and it stopped there
 }
 
+TEST(Blocks, DeleteVariablesOfClips) {
+    const Bytes delete_this_x = {0x96, 6, 0, 0, 't', 'h', 'i', 's', 0, 0x1C, 0x96, 3, 0, 0, 'x', 0, 0x3A, 0};
+    Vm vm;
+    vm.load(parsed(MovieTags().run("var x = 1;").tag(12, delete_this_x).run("trace(x);").frame()));
+    EXPECT_THAT(traced(vm), ElementsAre("undefined"));
+}
+
 TEST(Blocks, ShareFourRegisters) {
     ByteBuilder block;  // 7 into register 5, which is register 1; then another block reads register 9
     block.u8(0x96).u16(5).u8(7).u32(7).u8(0x87).u16(1).u8(5).u8(0);
