@@ -103,11 +103,6 @@ ClipId Vm::create_clip(ClipId parent, std::int32_t depth, std::optional<std::uin
 
     made.object = alloc(Plain{}, prototype);
     if (field) put_texts(*this, made.object, *field);
-    if (init != no_id) {
-        const auto& given = objects[init].members.entries();
-        account.charge(given.size() * 2 * Account::element);
-        for (const auto& [member, value] : given) objects[made.object].members.set(*member, value);
-    }
     made.character_id = character.value_or(0);
     made.parent = parent;
     made.depth = depth;
@@ -116,6 +111,8 @@ ClipId Vm::create_clip(ClipId parent, std::int32_t depth, std::optional<std::uin
     made.name = TextRef(&names.intern(name));
     const ClipId id = new_clip(std::move(made));
     apply_xf(id, transform);
+    if (init != no_id)
+        for (const auto& [member, value] : objects[init].members.entries()) clip_set(id, *member, value);
 
     auto& siblings = clips[parent].children;
     if (const auto before = siblings.find(depth); before != siblings.end()) remove_clip(before->second);

@@ -204,11 +204,11 @@ TEST(Clips, AreAttachedWithTheirClass) {
     movie.run(
         "function Gauge() { trace(this._name + this.value + this._width); this.value = 9; }"
         "Gauge extends MovieClip; Gauge.prototype.show = function() { return this.value; };"
-        "Object.registerClass('Box', Gauge); var g = attachMovie('Box', 'g', 7, {value: 4});"
-        "trace(g.show()); trace(getNextHighestDepth()); trace(attachMovie('none', 'x', 1));");
+        "Object.registerClass('Box', Gauge); var g = attachMovie('Box', 'g', 7, {value: 4, _x: 30});"
+        "trace(g.show() + ' ' + g._x); trace(getNextHighestDepth()); trace(attachMovie('none', 'x', 1));");
     Vm vm;
     vm.load(parsed(movie.frame()));
-    EXPECT_THAT(traced(vm), ElementsAre("g410", "9", "8", "undefined"));
+    EXPECT_THAT(traced(vm), ElementsAre("g410", "9 30", "8", "undefined"));
     EXPECT_THAT(vm.diags, ElementsAre("attachMovie: no export named none [_level0]"));
 }
 
