@@ -24,8 +24,7 @@ Movie::Movie(const qv_gfx_formats::GfxFile& file, const FontLib& library)
       height_(static_cast<float>(file.frame_size.y_max - file.frame_size.y_min) / 20),
       frame_time_(1 / std::max<double>(file.frame_rate, 1)) {
     for (const qv_gfx_formats::Tag& tag : file.tags)
-        if (const auto* image = tag.as<qv_gfx_formats::DefineExternalImage>())
-            external_images_.emplace_back(image->character_id, image->file_name);
+        if (const auto* image = tag.as<qv_gfx_formats::DefineExternalImage>()) external_images_.push_back(*image);
     vm.host.metrics.measure = text::metrics(artwork_.fonts());  // the first frame's scripts may already ask
     vm.load(file);
 }
@@ -43,15 +42,16 @@ std::uint32_t Movie::advance(double dt) {
 // ---- What the game adds to it
 
 std::size_t Movie::attach_bitmaps(const BitmapSource& source) {
-    for (const auto& [id, path] : external_images_)
-        if (auto image = source(movie::stem(path))) artwork_.bitmaps[id] = std::move(image);
+    for (const auto& known : external_images_)
+        if (auto image = source(movie::stem(known.file_name)))
+            artwork_.bitmaps[known.character_id] = {std::move(image), known.target_width, known.target_height};
     forget_pictures();
     return artwork_.bitmaps.size();
 }
 
 std::vector<std::string> Movie::external_stems() const {
     std::vector<std::string> stems;
-    for (const auto& [id, path] : external_images_) stems.emplace_back(movie::stem(path));
+    for (const auto& known : external_images_) stems.emplace_back(movie::stem(known.file_name));
     return stems;
 }
 

@@ -90,7 +90,7 @@ private:
     void forget_pictures();
 
     Artwork artwork_;
-    std::vector<std::pair<std::uint16_t, std::string>> external_images_;  // character ids and paths
+    std::vector<qv_gfx_formats::DefineExternalImage> external_images_;
     float width_, height_;
     double frame_time_;     // seconds
     double time_left_ = 0;  // seconds that no frame was played for yet

@@ -42,6 +42,13 @@ Color Image::texel(std::int64_t x, std::int64_t y, bool repeating) const {
     return texel_at(*this, inside(x, width, repeating), inside(y, height, repeating));
 }
 
+Matrix Bitmap::to_image() const {
+    const auto stretch = [](int pixels, int shown) {
+        return shown > 0 ? static_cast<float>(pixels) / static_cast<float>(shown) : 1;
+    };
+    return {stretch(image->width, width), 0, 0, stretch(image->height, height)};
+}
+
 namespace paint {
 namespace {
 
@@ -200,11 +207,12 @@ std::optional<Paint> from_fill(const qv_gfx_formats::FillStyle& fill, const Matr
         }
         return paint;
     }
-    const auto& bitmap = std::get<qv_gfx_formats::BitmapFill>(fill);
-    const auto to_image = way_back(bitmap.matrix);
-    const auto image = bitmaps.find(bitmap.bitmap_id);
-    if (to_image && image != bitmaps.end() && image->second->is_whole()) {
-        return BitmapPaint{*to_image, image->second, bitmap.repeating, bitmap.smoothed};
+    const auto& style = std::get<qv_gfx_formats::BitmapFill>(fill);
+    const auto to_bitmap = way_back(style.matrix);
+    const auto found = bitmaps.find(style.bitmap_id);
+    if (to_bitmap && found != bitmaps.end() && found->second.image->is_whole()) {
+        const Bitmap& bitmap = found->second;
+        return BitmapPaint{bitmap.to_image() * *to_bitmap, bitmap.image, style.repeating, style.smoothed};
     }
     return placeholder;
 }

@@ -32,7 +32,15 @@ struct Image {
     // A texel of a whole image. Outside of it the image goes on again and again, or with the colours of its border.
     Color texel(std::int64_t x, std::int64_t y, bool repeating) const;
 };
-using Bitmaps = std::map<std::uint16_t, std::shared_ptr<const Image>>;  // by character id
+
+// An image in a movie. Its file may have other measures than the movie reckons with: it is stretched to those.
+struct Bitmap {
+    std::shared_ptr<const Image> image;
+    int width = 0, height = 0;  // pixels of the movie; 0 for the image's own
+
+    Matrix to_image() const;
+};
+using Bitmaps = std::map<std::uint16_t, Bitmap>;  // by character id
 
 struct BitmapPaint {
     Matrix to_image;  // from the canvas's pixels to the image's

@@ -176,6 +176,18 @@ TEST(Movies, FindTheirPicturesByName) {
     EXPECT_EQ(movie.render(canvas, {}), (RenderStats{.bitmap_fills = 2, .nodes = 2}));
 }
 
+TEST(Movies, StretchPicturesToTheSizeThatTheyReckonWith) {
+    MovieTags tags;
+    tags.image(1, 30, 20, "flag.tga")
+        .shape(2, {{demo::PictureFill{.picture = 1, .smooth = false}, {box(0, 0, 30, 20)}}});
+    Movie movie(parsed(tags.place({.character = 2}).frame()), {});
+    movie.attach_bitmaps([](std::string_view) {
+        return std::make_shared<const Image>(Image{{255, 0, 0, 255, 0, 0, 255, 255}, 2, 1});
+    });
+    EXPECT_THAT(seen(movie),
+                testing::Contains(std::string(15, 'r') + std::string(15, 'b') + std::string(10, '.')).Times(20));
+}
+
 // The movie's own font has no letters.
 TEST(Movies, WriteWithTheLibrarysFonts) {
     const FontLib library(parsed(MovieTags().font(7, "Squares", squares).export_as({{7, "Outer"}}).frame()));

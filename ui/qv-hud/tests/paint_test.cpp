@@ -54,7 +54,7 @@ TEST(Gradients, RunFromStopToStop) {
 }
 
 TEST(BitmapFills, GoOnBeyondTheirBorders) {
-    const Bitmaps bitmaps{{5, std::make_shared<Image>(Image{{10, 0, 0, 255, 50, 0, 0, 255}, 2, 1})}};
+    const Bitmaps bitmaps{{5, {std::make_shared<Image>(Image{{10, 0, 0, 255, 50, 0, 0, 255}, 2, 1})}}};
     const auto reds = [&](bool smoothed, bool repeating) {
         const BitmapFill fill{5, {.translate_x = 2}, smoothed, repeating};
         return reds_of_row(6, paint::from_fill(fill, {}, bitmaps, {}));
@@ -73,7 +73,7 @@ TEST(BitmapFills, OfMissingOrBrokenImagesShowThePlaceholderOrNothing) {
     const std::vector<Image> broken{
         {{}, 0, 0}, {{1, 2, 3, 4}, 1, 0}, {{1, 2, 3, 4}, 0, 1}, {{1, 2, 3, 4}, 2, 1}, {{1, 2, 3, 4}, -1, -1}};
     Bitmaps bitmaps;
-    for (const Image& image : broken) bitmaps.emplace(bitmaps.size(), std::make_shared<Image>(image));
+    for (const Image& image : broken) bitmaps.emplace(bitmaps.size(), Bitmap{std::make_shared<Image>(image)});
     for (std::uint16_t id = 0; id <= broken.size(); ++id) {  // the last is missing
         EXPECT_FALSE(paint::from_fill(BitmapFill{id, {}, false, true}, {}, bitmaps, {})) << id;
         const auto placeholder = paint::from_fill(BitmapFill{id, {}, false, true}, {}, bitmaps, Color{1, 0, 1, 1});
