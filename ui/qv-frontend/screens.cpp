@@ -219,7 +219,9 @@ void MainMenu::draw(qv_hud::Canvas& canvas) {
 }
 
 void MainMenu::draw_item(std::size_t item, qv_hud::Canvas& canvas) {
+    constexpr double long_enough = 2;  // s
     qv_hud::Movie& movie = *qv_base::at(movies_, item, "menu entry");
+    movie.advance(long_enough);
     const float scale = static_cast<float>(canvas.width()) / movie.width();
     movie.render(canvas, {scale, 0, 0, scale, 0, 0});
 }

@@ -94,7 +94,8 @@ public:
     void advance(double seconds);
     bool has_changed();  // since it was drawn
     void draw(qv_hud::Canvas& canvas);
-    void draw_item(std::size_t item, qv_hud::Canvas& canvas);  // alone, as wide as the canvas
+    // Alone, as wide as the canvas, for a card that keeps the picture: what select() set off comes to its end first.
+    void draw_item(std::size_t item, qv_hud::Canvas& canvas);
 
     qv_hud::Movie& first_movie() { return *movies_.front(); }
 

@@ -33,9 +33,7 @@ Bytes title() {
     return sheet.movie({}, {at(640, 150, name), at(640, 580, prompt)}, without_effect({"SetActive"}));
 }
 
-// An entry of the main menu; one movie serves them all. The engine may draw it right after SetActive, before any frame
-// has run, so the chosen one looks from the first frame on as it does at rest. Only the upper 256 x 256 are seen on the
-// cards of the backdrop.
+// An entry of the main menu; one movie serves them all. Only the upper 256 x 256 are seen on the cards of the backdrop.
 Bytes card() {
     ScreenSheet sheet;
     constexpr double width = 216, height = 222, slope = 0.06;

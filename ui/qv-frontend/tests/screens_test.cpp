@@ -102,6 +102,24 @@ TEST(MainMenuScreen, DrawsTheSelectedEntryLargeAndTheOthersInARow) {
     EXPECT_EQ(menu->selected(), 2u);
 }
 
+// Cards keep one picture of each entry, whatever its movie begins to play when an entry is chosen.
+TEST(MainMenuScreen, DrawsAnEntryForItsCardAsItComesToRest) {
+    Files files = small_game();
+    demo::MovieSheet entry;
+    const auto bar = entry.shape({{demo::Colour{255, 255, 255, 255}, {{{0, 0}, {50, 0}, {50, 100}, {0, 100}}}}});
+    const auto fading_in = entry.moving(bar, 10, [](double way) { return demo::Placement{.alpha = way}; });
+    files.all["ui/frontend/flash/fe_mediamodule03_movie.gfx"] =
+        entry.movie({.width = 100, .height = 100}, {demo::at(0, 0, fading_in, "bar")},
+                    "function SetActive() { bar.gotoAndPlay('On'); }");
+    const auto assets = Assets::load(files, 0);
+    ASSERT_TRUE(assets);
+    auto menu = MainMenu::create(*assets, files, {{"TEXT_A", ""}});
+    ASSERT_TRUE(menu);
+    qv_hud::Canvas card(100, 100);
+    menu->draw_item(0, card);
+    EXPECT_THAT(runs(card, 50), ElementsAre(std::pair(0, 50)));
+}
+
 TEST(PromptBarScreen, TrimsItsTexts) {
     Files files = small_game({{"TEXT_MAIN_MENU", "  Main menu "}});
     const auto assets = Assets::load(files, 0);
