@@ -13,6 +13,9 @@ namespace {
 constexpr std::string_view components = "xyzw";
 
 // Operations that are one expression of their sources: {0}, {1} and {2}.
+//
+// The game's shaders were written for cards on which 0 times anything is 0. Infinity times 0 would be no number, which
+// shows as black; so the reciprocal and the logarithm of 0 are very large numbers instead.
 struct Expression {
     Op op;
     std::size_t sources;
@@ -26,8 +29,8 @@ constexpr Expression expressions[] = {
     {Op::Sub, 2, "({0} - {1})"},
     {Op::Mad, 3, "({0} * {1} + {2})"},
     {Op::Mul, 2, "({0} * {1})"},
-    {Op::Rcp, 1, "vec4<f32>(1.0 / {0}.x)"},
-    {Op::Rsq, 1, "vec4<f32>(inverseSqrt(abs({0}.x)))"},
+    {Op::Rcp, 1, "vec4<f32>(clamp(1.0 / {0}.x, -3.4e38, 3.4e38))"},
+    {Op::Rsq, 1, "vec4<f32>(min(inverseSqrt(abs({0}.x)), 3.4e38))"},
     {Op::Dp3, 2, "vec4<f32>(dot({0}.xyz, {1}.xyz))"},
     {Op::Dp4, 2, "vec4<f32>(dot({0}, {1}))"},
     {Op::Min, 2, "min({0}, {1})"},
@@ -35,10 +38,10 @@ constexpr Expression expressions[] = {
     {Op::Slt, 2, "select(vec4<f32>(0.0), vec4<f32>(1.0), {0} < {1})"},
     {Op::Sge, 2, "select(vec4<f32>(0.0), vec4<f32>(1.0), {0} >= {1})"},
     {Op::Exp, 1, "vec4<f32>(exp2({0}.x))"},
-    {Op::Log, 1, "vec4<f32>(log2(abs({0}.x)))"},
+    {Op::Log, 1, "vec4<f32>(max(log2(abs({0}.x)), -3.4e38))"},
     {Op::Lrp, 3, "({0} * ({1} - {2}) + {2})"},
     {Op::Frc, 1, "fract({0})"},
-    {Op::Pow, 2, "vec4<f32>(exp2({1}.x * log2(abs({0}.x))))"},
+    {Op::Pow, 2, "vec4<f32>(exp2({1}.x * max(log2(abs({0}.x)), -3.4e38)))"},
     {Op::Abs, 1, "abs({0})"},
     {Op::Nrm, 1, "select({0} * inverseSqrt(dot({0}.xyz, {0}.xyz)), vec4<f32>(0.0), dot({0}.xyz, {0}.xyz) == 0.0)",
      "{0}"},

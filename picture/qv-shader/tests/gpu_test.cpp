@@ -86,6 +86,33 @@ TEST_F(TranslatedShaders, AreAcceptedByTheGpu) {
     }
 }
 
+// What is normalised by hand, raised to the power of 0 or divided may be 0.
+TEST_F(TranslatedShaders, ComputeNumbersFromZeros) {
+    const auto shader = parse::parse(demo::shaders::assemble(R"(ps_3_0
+        rsq r0, c0.x
+        mul oC0.x, r0, c0
+        log r0, c0.x
+        mul r0, r0, c0
+        exp oC0.y, r0.x
+        rcp r0, c0.x
+        mul oC0.z, r0, c0
+        pow oC0.w, c0.x, c0.x)"));
+    const auto corners = device.create_shader_module("corners", full_screen);
+    const auto pixel = device.create_shader_module("zeros", wgsl::translate(shader.value()).value().wgsl);
+    using enum qv_gpu::TextureUsage;
+    const auto format = qv_gpu::TextureFormat::Rgba32Float;
+    const auto pipeline = device.create_render_pipeline({.label = "zeros",
+                                                         .vertex = {&*corners},
+                                                         .fragment = qv_gpu::ShaderEntry{&*pixel},
+                                                         .targets = {{.format = format}}});
+    const qv_gpu::Texture target =
+        device.create_texture({.label = "target", .format = format, .usage = RenderTarget | CopySource});
+    const qv_gpu::Buffer zeros =
+        device.create_buffer({.label = "zeros", .usage = qv_gpu::BufferUsage::Uniform, .size = 224 * 16});
+    draw({.label = "zeros", .colors = {{&target.view(), qv_gpu::Color{}}}}, *pipeline, {{0, &zeros}});
+    EXPECT_EQ(floats_of(target), (std::vector<float>{0, 1, 0, 1}));
+}
+
 // As deep as the writer goes, the GPU layer has to follow.
 TEST_F(TranslatedShaders, MayHaveDeepBlocks) {
     std::string assembly = "ps_3_0\n";
