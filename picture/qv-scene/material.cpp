@@ -131,17 +131,24 @@ void MaterialTextures::set_slot(std::uint32_t reg, std::array<std::uint8_t, 4> r
 void MaterialTextures::set_deform_points(std::span<const qv_math::V4> points) {
     deform_points_ = {};
     if (points.empty()) return;
-    deform_points_ = device_->create_texture({.label = "deform points",
-                                              .format = qv_gpu::TextureFormat::Rgba16Float,
-                                              .width = static_cast<std::uint32_t>(points.size())});
+    // Halves would shake what a power play carries some hundred metres: there they are a hand's breadth apart.
+    const bool has_floats = has(device_->features(), qv_gpu::Features::Float32Filterable);
+    deform_points_ = device_->create_texture(
+        {.label = "deform points",
+         .format = has_floats ? qv_gpu::TextureFormat::Rgba32Float : qv_gpu::TextureFormat::Rgba16Float,
+         .width = static_cast<std::uint32_t>(points.size())});
     write_deform_points(points);
 }
 
 void MaterialTextures::write_deform_points(std::span<const qv_math::V4> points) {
     const std::size_t count = std::min<std::size_t>(points.size(), deform_points_ ? deform_points_.width() : 0);
     if (count == 0) return;
-    device_->write_texture(deform_points_, qv_gpu::bytes_of(halves_of(points.first(count))),
-                           {.width = static_cast<std::uint32_t>(count)});
+    const qv_gpu::TextureRegion written = {.width = static_cast<std::uint32_t>(count)};
+    if (deform_points_.format() == qv_gpu::TextureFormat::Rgba32Float) {
+        device_->write_texture(deform_points_, std::as_bytes(points.first(count)), written);
+    } else {
+        device_->write_texture(deform_points_, qv_gpu::bytes_of(halves_of(points.first(count))), written);
+    }
 }
 
 const qv_gpu::TextureView* MaterialTextures::named(std::string_view name) const {

@@ -216,6 +216,32 @@ TEST_F(SceneTest, TexturesComeFromTheMaterialThenFromTheEngine) {
     EXPECT_FALSE(scene.overwrite_texture(key + 1, 4, 4, texels));
 }
 
+// What a power play carries far away would shake if its place were rounded.
+TEST_F(SceneTest, DeformPointsKeepTheirFractionsFarAway) {
+    if (!has(device.features(), qv_gpu::Features::Float32Filterable)) GTEST_SKIP() << "this card rounds them";
+    add_shaders({{"0shift",
+                  {.assembly = plain_vertices.assembly + R"(
+        dcl_2d s0
+        def c4, 0.5, 0.5, 0, 0
+        texldl r0, c4, s0
+        mov o1, r0.w)",
+                   .constants = {{"TransViewProj", "c0", 4}, {"bones", "s0", 1}}},
+                  {.assembly = R"(ps_3_0
+        dcl_texcoord v0
+        frc r0, v0
+        mov oC0, r0)"}}});
+    add_materials({{.name = "shift", .shader = "0shift"}});
+    Scene scene(device);
+    scene.set_deform_points(std::array{qv_math::V4{}});
+    add(scene, {square("shift", "opaque", 0.5f)});
+    scene.finish();
+    scene.write_deform_points(std::array{qv_math::V4{1, 0, 0, 300.4f}});
+
+    const Targets targets(device, 1, 1);
+    draw(scene, targets);
+    EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{102, 102, 102, 102}));
+}
+
 TEST_F(SceneTest, SectorsAreDrawnInTheirLevels) {
     add_shaders({{"0tinted", plain_vertices, tinted}});
     add_materials({tinted_material("wall", {1, 1, 1, 1})});
