@@ -80,7 +80,7 @@ public:
         }
         if (!last_ || last_->vertices.buffer != draw.vertices.buffer || last_->indices.buffer != draw.indices.buffer) {
             pass_.set_vertex_buffer(0, models_.vertices_[draw.vertices.buffer]);
-            pass_.set_index_buffer(models_.indices_[draw.indices.buffer]);
+            pass_.set_index_buffer(models_.indices_[draw.indices.buffer], qv_gpu::IndexFormat::Uint32);
             ++scene_.stats.vertex_buffers;
         }
         pass_.draw_indexed(draw.index_count, 1, draw.indices.first, static_cast<std::int32_t>(draw.vertices.first));

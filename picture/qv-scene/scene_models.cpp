@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <bit>
 #include <cstdio>
-#include <limits>
 #include <unordered_map>
 
 #include "qv-base/hashes.hpp"
@@ -100,8 +99,9 @@ public:
         ++scene_.model_count_;
 
         // Only now it is known which indices there are.
-        const std::span bytes(reinterpret_cast<const std::uint8_t*>(indices_.data()), indices_.size() * 2);
-        const BufferPool::Place all = scene_.indices_.add(*scene_.device_, bytes, 2);
+        constexpr std::uint32_t size = sizeof(indices_[0]);
+        const std::span bytes(reinterpret_cast<const std::uint8_t*>(indices_.data()), indices_.size() * size);
+        const BufferPool::Place all = scene_.indices_.add(*scene_.device_, bytes, size);
         for (SceneDraw& draw : std::span(scene_.draws_).subspan(first_draw)) {
             draw.indices.buffer = all.buffer;
             draw.indices.first += all.first;
@@ -199,7 +199,7 @@ private:
         Range range = {.first = record.packed >> 3, .count = record.count};
         if (record.count == 0 || record.count % 3 != 0) return range;
         if (record.is_32_bit()) {
-            if (!convert(record)) return range;
+            if (!append(record)) return range;
             range.first = static_cast<std::uint32_t>(indices_.size() - record.count);
         }
         if (std::uint64_t{range.first} + range.count > indices_.size()) return range;
@@ -208,17 +208,12 @@ private:
         return range;
     }
 
-    // Appends indices of 32 bits to the others, if 16 bits can hold them.
-    bool convert(const IndexRecord& record) {
-        constexpr std::uint32_t highest = std::numeric_limits<std::uint16_t>::max();
+    // Puts a run of indices that have 32 bits in the file behind the others. False when they are not there.
+    bool append(const IndexRecord& record) {
         if (record.start() + std::uint64_t{record.count} * 4 > source_.data.size()) return false;
-        std::vector<std::uint16_t> converted;
         for (std::uint32_t i = 0; i < record.count; ++i) {
-            const auto index = index_at<std::uint32_t>(record.start() + std::uint64_t{i} * 4);
-            if (index > highest) return false;
-            converted.push_back(static_cast<std::uint16_t>(index));
+            indices_.push_back(index_at<std::uint32_t>(record.start() + std::uint64_t{i} * 4));
         }
-        indices_.insert(indices_.end(), converted.begin(), converted.end());
         return true;
     }
 
@@ -330,7 +325,7 @@ private:
     const ModelSource& source_;
     const std::optional<SectorTag>& tag_;
     Report report_;
-    std::vector<std::uint16_t> indices_;
+    std::vector<std::uint32_t> indices_;                   // of 32 bits, though few models have so many vertices
     std::vector<std::optional<Range>> ranges_;             // by index record
     std::map<std::uint32_t, BufferPool::Place> vertices_;  // by stream record
     std::vector<std::size_t> groups_;                      // of the model's nodes, when there is a tag

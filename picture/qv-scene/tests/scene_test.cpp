@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "qv-base/fatal.hpp"
+#include "qv-materials/passes.hpp"
 #include "qv-scene/tests/scene_fixture.hpp"
 
 using namespace qv_scene;
@@ -87,6 +88,35 @@ TEST_F(SceneTest, ModelsMayBeDamagedAnywhere) {
     scene.finish();
     const Targets targets(device, 1, 1);
     draw(scene, targets);
+}
+
+// Only then do models need indices of 32 bits.
+TEST_F(SceneTest, ModelsMayHaveMoreVerticesThan16BitsCanCount) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("wall", {1, 1, 1, 1})});
+    constexpr std::uint32_t vertices = 70000, stride = 12;
+    qv_assets::model::Model model = {
+        .decls = {{.stride = stride, .elements = {{.type = 2}}}},
+        .node_positions = {0},
+        .nodes = {{.index_record = 0, .stream_record = 0, .box = {{-1, -1, 0}, {1, 1, 1}}}},
+        .index_records = {{.count = 3, .packed = 2}},
+        .stream_records = {{.offset = 12, .stride = stride, .vertex_count = vertices}}};
+    model.bounds = {{.passes = {{.members = {{.material = demo::models::material_hash("wall")}},
+                                 .pass = qv_materials::passes::pass_key("opaque")}}}};
+    const std::uint32_t indices[] = {0, vertices - 2, vertices - 1};
+    const float first_corner[] = {-1, -1, 0.5f}, last_corners[] = {3, -1, 0.5f, -1, 3, 0.5f};
+    std::vector<std::uint8_t> data(12 + vertices * stride);
+    std::memcpy(data.data(), indices, sizeof indices);
+    std::memcpy(data.data() + 12, first_corner, sizeof first_corner);
+    std::memcpy(data.data() + data.size() - sizeof last_corners, last_corners, sizeof last_corners);
+
+    Scene scene(device);
+    const qv_materials::Library* libraries[] = {&library};
+    scene.add_model_textured({.model = model, .data = data, .libraries = libraries});
+    scene.finish();
+    const Targets targets(device, 1, 1);
+    EXPECT_EQ(draw(scene, targets), 1);
+    EXPECT_THAT(texels_of(targets.g_color_0), ElementsAre(Texel{255, 255, 255, 255}));
 }
 
 TEST_F(SceneTest, MaterialsShareWhatTheyHaveInCommon) {
