@@ -67,14 +67,17 @@ struct Group {
     }
 };
 
-// Six colours whose keys differ from rig to rig: their channels count in the order of the file.
+// Six colours whose keys differ from rig to rig: their channels count in the order of the file. Where that is sorted by
+// the keys, blue comes first.
 std::array<Rgb, 6> diffuse_of(const Table& params) {
+    const auto& entries = params.entries("Lighting/sun/diffuse");
+    const bool is_blue_first = !entries.empty() && entries.front().name.ends_with('b');
     std::array<Rgb, 6> colours = {};
     std::size_t next = 0;
-    for (const auto& entry : params.entries("Lighting/sun/diffuse")) {
+    for (const auto& entry : entries) {
         const auto number = qv_assets::params::number(entry.value);
         if (!number || next == 3 * colours.size()) continue;
-        colours[next / 3][next % 3] = *number;
+        colours[next / 3][is_blue_first ? 2 - next % 3 : next % 3] = *number;
         ++next;
     }
     for (Rgb& colour : colours) colour = linear(colour);

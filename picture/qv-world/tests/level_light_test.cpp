@@ -34,6 +34,8 @@ TEST(Rig, TakesTheLightFromAnyKeysInTheirOrder) {
     for (int i = 0; i < 18; ++i) entries.push_back({"some key " + std::to_string(i), i == 4 ? 0.5 : 0.0});
     const Rig rig = rig_of({{"sun/diffuse", entries}});
     EXPECT_THAT(rig.light.diffuse[1], IsAbout(0, 0.2176, 0)) << "0.5 as it looks on a screen";
+    const Rig sorted = rig_of({{"sun/diffuse", {{"0_b", 0.5}, {"0_g", 0.0}, {"0_r", 1.0}}}});
+    EXPECT_THAT(sorted.light.diffuse[0], IsAbout(1, 0, 0.2176));
 }
 
 TEST(Rig, DoesWithoutWhatItsFileLacks) {
