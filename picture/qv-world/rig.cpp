@@ -117,10 +117,18 @@ Ambience ambience_of(const Group& group) {
     return {group.colour("ambient"), group.colour("sky"), group.colour("ground")};
 }
 
+// The first group below "Lighting/ReflectionMap" whose path ends so, however deep it lies.
+std::string_view reflection_group(const Table& params, std::string_view ending) {
+    for (const std::string_view group : params.groups())
+        if (group.starts_with("Lighting/ReflectionMap/") && group.ends_with(ending)) return group;
+    return {};
+}
+
 ReflectionRig reflection_of(const Table& params) {
     const Group files = {params, "Lighting/ReflectionMap/Files"},
                 emissive = {params, "Lighting/ReflectionMap/Emissive"},
-                sun = {params, "Lighting/ReflectionMap/Emissive/Sun"};
+                sun = {params, reflection_group(params, "/Sun")};
+    const std::string_view debug_group = reflection_group(params, "/Debug");
     return {.environment = files.text("Env"),
             .sky_dome = files.text("Skydome"),
             .sun_light = files.text("SunLight"),
@@ -132,8 +140,7 @@ ReflectionRig reflection_of(const Table& params) {
             .sun_rotation = sun.number("Rotation"),
             .sun_scale = sun.number("Scale"),
             .sigmoid_offset = Group{params, "Lighting/Unlit"}.number("Sigmoid offset"),
-            .vehicle_paint =
-                params.boolean("Lighting/ReflectionMap/Emissive/Debug", "Render vehicle paint").value_or(false)};
+            .vehicle_paint = params.boolean(debug_group, "Render vehicle paint").value_or(false)};
 }
 
 // The level's rigs in the order of the file.

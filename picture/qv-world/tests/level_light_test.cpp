@@ -57,6 +57,12 @@ TEST(Rig, PassesOverWhatTheGamePassesOver) {
     EXPECT_EQ(rig.sky_rotation, 2);
 }
 
+TEST(Rig, HasItsMirroredSunBesideTheOtherGroupsOrWithinOne) {
+    for (const char* group : {"ReflectionMap/Sun", "ReflectionMap/Emissive/Sun", "ReflectionMap/Files/Sun"}) {
+        EXPECT_EQ(rig_of({{group, {{"Scale", 160}}}}).reflection.sun_scale, 160) << group;
+    }
+}
+
 TEST(Rig, IsChosenByTheSubtrackAndTheWantedName) {
     const auto lines = demo::to_bytes("docks : a : dawn\ncity : a : noon\ncity : b : dusk\ncity : b : default\n");
     const auto params = demo::params::write("/Lighting", {{"Sky", {{"Height", 3}}}});
