@@ -51,8 +51,9 @@ void Engine::take(const Input& input, float dt, float rpm_heard) {
     context_.aggression_is_given = input.aggression.has_value();
     s.set_flag(idling, input.idling);
 
-    // In reverse the brake is the pedal that drives.
-    const bool rolls_backwards = s[slow_wheel_speed] < 0;
+    // In reverse the brake is the pedal that drives. What is added for the ear may be negative: a wheel that locks at
+    // full speed does not turn backwards.
+    const bool rolls_backwards = s[slow_wheel_speed] < 0 && input.slow_wheel < 0;
     s.set_flag(backwards, rolls_backwards);
     if (rolls_backwards) {
         s[slow_wheel_speed] = s[speed];

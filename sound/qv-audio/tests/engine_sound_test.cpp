@@ -227,6 +227,19 @@ TEST(StateEngine, ChangesUpWhereItsSettingsSay) {
     EXPECT_EQ(engine.slots().integer(state::At::gear), 2);
 }
 
+TEST(StateEngine, TakesTheBrakeForTheThrottleInReverseOnly) {
+    auto settings = two_gears();
+    settings.push_back({"SettingsFakeSpeedMax", 1});
+    state::Engine engine(state::Slot::parse(settings));
+    const auto pedal_after = [&](const state::Input& input) {
+        for (int tick = 0; tick < 120; ++tick) engine.update(input, 1 / 60.0f, 0);
+        return engine.slots()[state::At::throttle];
+    };
+    EXPECT_EQ(pedal_after({.throttle = 1, .speed = 135, .slow_wheel = 135, .fast_wheel = 135}), 1) << "out of gears";
+    EXPECT_EQ(pedal_after({.brake = 1, .speed = 100, .slow_wheel = 0.5f, .fast_wheel = 100}), 0) << "a locked wheel";
+    EXPECT_EQ(pedal_after({.brake = 1, .speed = 10, .slow_wheel = -10}), 1);
+}
+
 TEST(StateEngine, RevsWithTheThrottleWhileTheCarStands) {
     state::Engine engine(state::Slot::parse(two_gears()));
     float rpm = 0;
