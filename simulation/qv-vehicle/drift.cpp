@@ -133,7 +133,7 @@ void DriftState::hold_side_speed(const settings::Drift& section, const DriftInpu
     const float max_side_speed =
         section.at_speed_to_max_side_speed.eval(motion.forward_speed * mph_per_mps) * mps_per_mph;
     const float lost = std::max(std::min(side_speed, dampening * input.dt), side_speed - max_side_speed);
-    body.apply_impulse(motion.axes.x * (-std::copysign(lost, motion.lateral_speed) * body.mass()));
+    body.apply_impulse(motion.axes.x * (-std::copysign(1.0f, motion.lateral_speed) * lost * body.mass()));
 }
 
 }  // namespace qv_vehicle

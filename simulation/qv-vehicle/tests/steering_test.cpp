@@ -183,6 +183,8 @@ TEST(Drift, HoldsTheSideSpeedDown) {
     };
     section.skid_angle_to_side_dampening_force = flat(30);
     EXPECT_NEAR(side_speed(), -7.5f, 1e-5);
+    section.skid_angle_to_side_dampening_force = flat(-30);  // lets it slide faster
+    EXPECT_NEAR(side_speed(), -8.5f, 1e-5);
     section.at_speed_to_max_side_speed = flat(10);  // mph
     EXPECT_NEAR(side_speed(), -4.4694f, 1e-3);
 }
