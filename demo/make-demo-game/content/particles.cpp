@@ -9,7 +9,8 @@ namespace {
 
 using namespace particles;
 
-constexpr Colour white = {1, 1, 1};
+// Clouds get the sun's full light everywhere, also in the shadow and from a low sun. Lighter ones would glow there.
+constexpr Colour grey = {0.24f, 0.26f, 0.3f};
 
 Envelope constant(float value) {
     return {value, value, value};
@@ -22,11 +23,11 @@ ColourEnvelope constant(const Colour& colour) {
 
 struct Smoke {
     std::string name;
-    float rate, life;       // in a second, s
-    float size, growth;     // m at birth, and how many times as large it gets
-    float speed;            // m/s away from the ground
-    float thickness;        // alpha at its thickest
-    Colour colour = white;  // in white light
+    float rate, life;      // in a second, s
+    float size, growth;    // m at birth, and how many times as large it gets
+    float speed;           // m/s away from the ground
+    float thickness;       // alpha at its thickest
+    Colour colour = grey;  // in white light
 };
 
 Class smoke(const Smoke& look) {
@@ -61,7 +62,7 @@ Class tyre_smoke(const Smoke& look, std::uint32_t source, float least, float ful
     constexpr std::uint32_t speed = 1;
     const Envelope from_least_to_full = {0, 0, 1, least, least, full};
     Class particle = smoke(look);
-    particle.influences = {{speed, rate, {0, 0, 1, 0.01f, 0.01f, 0.08f}},
+    particle.influences = {{speed, rate, {0, 0, 1, 0.002f, 0.002f, 0.015f}},
                            {source, rate, from_least_to_full},
                            {source, alpha_held, {0.4f, 0.4f, 1, least, least, full}}};
     return particle;
@@ -134,11 +135,12 @@ Class embers() {
 }  // namespace
 
 void add_particles(Game& game) {
-    const Smoke dust = {"dust", 90, 2.2f, 1.6f, 3.5f, 3, 0.45f, {0.62f, 0.55f, 0.45f}};
+    const Smoke dust = {"dust", 90, 2.2f, 1.6f, 3.5f, 3, 0.45f, {0.24f, 0.225f, 0.2f}};
     constexpr std::uint32_t for_cars = 2, for_powerplays = 3;
     constexpr std::uint32_t spin = 2, slide = 3;
-    const Smoke sliding = {"SMOKE_SLIDE", 70, 1.4f, 0.85f, 3.8f, 0.9f, 0.3f};
-    const Smoke spinning = {"SMOKE_SPIN", 50, 1.2f, 0.75f, 3.5f, 1.2f, 0.26f};
+    // Small clouds that soon are gone: wheels may spin for long, and the car must not vanish behind them.
+    const Smoke sliding = {"SMOKE_SLIDE", 80, 1.1f, 0.6f, 3, 0.6f, 0.4f};
+    const Smoke spinning = {"SMOKE_SPIN", 70, 0.8f, 0.5f, 2.8f, 0.6f, 0.36f};
     game.archives[resident_archive].push_back(
         {"particles/cars.particles",
          file(for_cars, {tyre_smoke(sliding, slide, 0.06f, 0.3f), tyre_smoke(spinning, spin, 0.2f, 0.7f),
