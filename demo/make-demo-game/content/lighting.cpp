@@ -141,7 +141,8 @@ Bytes light_rig(const Light& light, Daytime time, float sun_rotation) {
 
 // ---- Post-processing: the level's own look, and what the moments of a race change in it
 
-// What the sun raises in the lens: seven pale spots, where the engine's own would be coloured.
+// What the sun raises in the lens: seven pale spots, where the engine's own would be coloured. They lie on a line from
+// the sun through the middle of the picture. A second spread would draw them out into stripes.
 Entries ghosts() {
     constexpr const char* names[] = {"a1; Mir", "b1; R", "c1; Y", "d1; G", "e1; C", "f1; B", "g1; Muv"};
     Entries entries;
@@ -180,7 +181,8 @@ Bytes level_look(Daytime time, const Luminance& average) {
                               {"a; Vignette Inner Distance", 0.42},
                               {"a; Vignette Outer Distance", 1.3}} +
                           colours({{"f; Vignette Colour", {0, 0, 0}}})},
-         {"QVLensFlare", {{"a6; Sun Tracking", 1.0}, {"a7; f_Exposure", 1.2}, {"a8; Blur Amount", 2.0}}},
+         {"QVLensFlare",
+          {{"a4; a_SepU2", 0.0}, {"a5; a_SepV2", 0.0}, {"a7; f_Exposure", 1.2}, {"a8; Blur Amount", 2.0}}},
          {"QVLensFlare/Pass1", ghosts()},
          {"QVLensFlare/Pass2", ghosts()},
          {"QVLensFlare/Sun",
