@@ -208,11 +208,18 @@ private:
         return range;
     }
 
-    // Puts a run of indices that have 32 bits in the file behind the others. False when they are not there.
+    // Puts a run of indices that have 32 bits in the file behind the others. False when it is not all there, or holds
+    // what no vertex can be numbered: in a damaged model, every run may go on through the vertices themselves.
     bool append(const IndexRecord& record) {
         if (record.start() + std::uint64_t{record.count} * 4 > source_.data.size()) return false;
+        const std::size_t others = indices_.size();
         for (std::uint32_t i = 0; i < record.count; ++i) {
-            indices_.push_back(index_at<std::uint32_t>(record.start() + std::uint64_t{i} * 4));
+            const auto index = index_at<std::uint32_t>(record.start() + std::uint64_t{i} * 4);
+            if (index >= source_.data.size()) {
+                indices_.resize(others);
+                return false;
+            }
+            indices_.push_back(index);
         }
         return true;
     }

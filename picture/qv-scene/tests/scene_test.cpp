@@ -90,6 +90,29 @@ TEST_F(SceneTest, ModelsMayBeDamagedAnywhere) {
     draw(scene, targets);
 }
 
+// Each of many pieces may say that its indices go on to the end of the data.
+TEST_F(SceneTest, BrokenIndicesTakeNoMemory) {
+    add_shaders({{"0tinted", plain_vertices, tinted}});
+    add_materials({tinted_material("wall", {1, 1, 1, 1})});
+    const std::vector<demo::ModelPart> wall = {square("wall", "opaque", 0.5f)};
+    const demo::Bytes entry = demo::models::write(std::vector(800, wall.front()));
+    auto broken = qv_assets::model::Model::parse(entry).value();
+    const auto data = std::span(entry).subspan(broken.stream_loc(entry).offset);
+    for (auto& record : broken.index_records) {
+        record = {.count = static_cast<std::uint32_t>(data.size() / 12 * 3), .packed = 2};
+    }
+
+    Scene scene(device);
+    add(scene, wall);
+    const qv_materials::Library* libraries[] = {&library};
+    EXPECT_EQ(scene.add_model_textured({.model = broken, .data = data, .libraries = libraries}).skipped, 800);
+    add(scene, wall);
+    scene.finish();
+    const Targets targets(device, 1, 1);
+    EXPECT_EQ(draw(scene, targets), 2);
+    EXPECT_EQ(scene.stats.vertex_buffers, 1) << "after 64 MB of indices the next buffer begins";
+}
+
 // Only then do models need indices of 32 bits.
 TEST_F(SceneTest, ModelsMayHaveMoreVerticesThan16BitsCanCount) {
     add_shaders({{"0tinted", plain_vertices, tinted}});
