@@ -37,12 +37,16 @@ bool has_ground(const qv_physics::World& world, const std::vector<StartPlace>& g
 }
 
 // Where a car goes back on the road. Some roads lead over gaps, which a power play may fill: who fell into one would
-// fall again and again, so he goes on from the nearest place beside it. A road that crosses below does not count.
+// fall again and again, so he goes on from the nearest place beside it that holds the whole car. A road that crosses
+// below does not count.
 const TrackPoint& firm_place(const qv_physics::World& world, const Track& track, const TrackPoint& wanted) {
-    constexpr float window = 250;  // m along the lap, to either side
+    constexpr float window = 250;    // m along the lap, to either side
+    constexpr float half_a_car = 2;  // m
     const auto is_firm = [&](const TrackPoint& point) {
         const float apart = std::remainder(point.distance - wanted.distance, track.length());
-        return std::abs(apart) <= window && lane::racing_line_gaps(world, {{point.position, point.position}}).empty();
+        const V3 reach = point.direction * half_a_car;
+        return std::abs(apart) <= window &&
+               lane::racing_line_gaps(world, {{point.position - reach, point.position + reach}}).empty();
     };
     const auto away = [&](const TrackPoint& point) { return length_squared(point.position - wanted.position); };
     auto firm = track.points() | std::views::filter(is_firm);

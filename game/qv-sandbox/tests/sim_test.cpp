@@ -166,8 +166,10 @@ TEST(Sim, PutsNobodyBackOverAGapInTheRoad) {
     while (sim.race->phase != Race::Phase::Running) sim.tick({});
     qv_physics::World& world = sim.level.world;
     for (const qv_physics::BodyId mesh : sim.level.meshes) world.remove_body(mesh);
-    const V3& start = sim.start.position;  // there is ground, and elsewhere only the bed of a river
-    world.add_body({.shape = {qv_physics::Box{{40, 1, 40}}}, .transform = {{}, start - V3{0, 1, 0}}});
+    const V3& start = sim.start.position;
+    const V3 edge = sim.track->points()[sim.race->nearest].position + V3{0, 0, 0.3f};  // too near for a car
+    // Up to there is ground, and elsewhere only the bed of a river.
+    world.add_body({.shape = {qv_physics::Box{{40, 1, 40}}}, .transform = {{}, edge - V3{0, 1, 40}}});
     world.add_body({.shape = {qv_physics::Box{{900, 1, 900}}}, .transform = {{}, start - V3{0, 7, 0}}});
 
     ASSERT_TRUE(sim.respot_on_route(200, 0));
