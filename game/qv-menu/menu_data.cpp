@@ -19,6 +19,7 @@ using qv_assets::ark::ArkSource;
 using qv_career::profile::Profile;
 
 constexpr std::string_view vehicle_database = "vehicles/vehicledatabase.xml";
+constexpr std::string_view season_file = "ui/logic/season.xml";
 
 std::optional<std::string> text(const ArkSource& resident, std::string_view path) {
     return qv_level::archives::entry(resident, path).transform([](const qv_level::archives::Bytes& bytes) {
@@ -29,7 +30,7 @@ std::optional<std::string> text(const ArkSource& resident, std::string_view path
 // Quick play does not offer all of them.
 std::set<std::string> levels_of_season(const ArkSource& resident) {
     std::set<std::string> levels;
-    const auto season = qv_career::data::Season::parse(text(resident, "ui/logic/season.xml").value_or(""));
+    const auto season = qv_career::data::Season::parse(text(resident, season_file).value_or(""));
     for (const auto& episode : season.episodes) {
         for (const auto& event : episode.events) levels.insert(qv_base::ascii_lower(event.track));
     }
@@ -124,8 +125,8 @@ std::expected<LoadedProfile, std::string> load_profile(const ArkSource& resident
 
 std::expected<LoadedCareer, std::string> load_career(const ArkSource& resident, qv_settings::Storage& storage,
                                                      std::optional<std::span<const std::uint8_t>> save) {
-    const auto season = text(resident, "ui/logic/season.xml");
-    if (!season) return std::unexpected("ui/logic/season.xml is missing from resident.ark");
+    const auto season = text(resident, season_file);
+    if (!season) return std::unexpected(std::string(season_file) + " is missing from resident.ark");
     auto loaded = load_profile(resident, storage, save);
     if (!loaded) return std::unexpected(loaded.error());
 
