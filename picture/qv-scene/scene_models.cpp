@@ -208,8 +208,8 @@ private:
         return range;
     }
 
-    // Puts a run of indices that have 32 bits in the file behind the others. False when it is not all there, or holds
-    // what no vertex can be numbered: in a damaged model, every run may go on through the vertices themselves.
+    // Puts a run of indices that have 32 bits in the file behind the others. False when it is not all there, or names a
+    // vertex that cannot exist: the runs of a damaged model may each go on through all its vertices.
     bool append(const IndexRecord& record) {
         if (record.start() + std::uint64_t{record.count} * 4 > source_.data.size()) return false;
         const std::size_t others = indices_.size();
