@@ -318,15 +318,18 @@ Hud Race::hud(std::uint32_t others, std::uint32_t place) const {
     return hud;
 }
 
+std::optional<std::string> Hud::start_signal() const {
+    if (countdown) return fmt::format("{}", *countdown);
+    return go ? std::optional<std::string>("GO") : std::nullopt;
+}
+
 std::string Hud::line() const {
     const auto time = [](float seconds) {
         return fmt::format("{}:{:06.3f}", qv_base::to_int<std::uint32_t>(std::floor(seconds / 60)),
                            std::fmod(seconds, 60.0f));
     };
     const std::string of_laps = laps == Options::no_lap_limit ? "" : fmt::format("/{}", laps);
-    const std::string lead = countdown ? fmt::format("{}", *countdown)
-                             : go      ? "GO"
-                                       : fmt::format("lap {}{} {}", lap, of_laps, time(lap_time));
+    const std::string lead = start_signal().value_or(fmt::format("lap {}{} {}", lap, of_laps, time(lap_time)));
     return fmt::format("{} | pos {}/{} | race {} | best {}{}", lead, place, racers, time(race_time),
                        best_lap ? time(*best_lap) : "-", finished ? " | finished" : "");
 }

@@ -92,6 +92,7 @@ struct Hud {
     bool finished = false;
     EventHud event = {};
 
+    std::optional<std::string> start_signal() const;  // "3", "2", "1", "GO"
     // "lap 2/3 0:41.517 | pos 3/8 | race 1:32.900 | best 0:50.733"
     std::string line() const;
 };

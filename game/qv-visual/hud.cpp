@@ -153,7 +153,12 @@ void HudLayer::update(const qv_sandbox::Sim& race, double time) {
 void HudLayer::update(const qv_sandbox::Hud& race, double seconds) {
     is_shown_ = true;
     time_ += seconds;
-    movies_->update({.position = race.place, .racers = race.racers, .lap = race.lap, .laps = race.laps}, seconds);
+    movies_->update({.message = race.start_signal(),
+                     .position = race.place,
+                     .racers = race.racers,
+                     .lap = race.lap,
+                     .laps = race.laps},
+                    seconds);
 }
 
 void HudLayer::show_event(const qv_sandbox::EventHud& event) {

@@ -35,6 +35,11 @@ protected:
         return files;
     }
 
+    // Lights the lamp when the game calls this function with this value.
+    static std::string lit_by(const std::string& function, const std::string& value) {
+        return "lamp._visible = false; function " + function + "(value) { lamp._visible = value == '" + value + "'; }";
+    }
+
     std::expected<HudLayer, std::string> create(const GameInMemory& game, const std::optional<std::string>& mode) {
         return HudLayer::create(device, qv_gpu::TextureFormat::Rgba8Unorm, *game.archives.resident, {mode, german});
     }
@@ -81,8 +86,7 @@ TEST_F(DisplayOfARace, TellsWhatItsModeIsAbout) {
         {{.mode = "Elimination", .ai = qv_sandbox::AiOptions{.count = 1}}, "SetTimerString", "AUS IN"},
     };
     for (const auto& [options, function, value] : cases) {
-        const GameInMemory game(files_with("lamp._visible = false; function " + function +
-                                           "(value) { lamp._visible = value == '" + value + "'; }"));
+        const GameInMemory game(files_with(lit_by(function, value)));
         HudLayer hud = create(game, options.mode).value();
         qv_sandbox::Sim race = qv_sandbox::demo_sim(options);
         const auto counts = [&] { return race.hud()->event.countdown.value_or(0) >= 0; };
@@ -120,6 +124,27 @@ TEST_F(DisplayOfARace, CanBeHadWithoutAGraphicsCard) {
     EXPECT_FALSE(is_lit());
     hud.update(qv_sandbox::Hud{.place = 3, .racers = 8}, 0);
     EXPECT_TRUE(is_lit());
+}
+
+// In all modes: messages across the picture, and the power bar.
+TEST_F(DisplayOfARace, TellsWhatCountsNow) {
+    const struct {
+        qv_sandbox::Hud race;
+        std::string function, value;
+    } cases[] = {
+        {{.countdown = 3}, "Set2DMessageText", "3"},
+        {{.go = true}, "Set2DMessageText", "GO"},
+    };
+    for (const auto& [race, function, value] : cases) {
+        auto files = files_with(lit_by(function, value));
+        const auto dials = std::ranges::find(files, "ui/hud/dialsinfo.gfx", &demo::ArchiveEntry::path)->contents;
+        for (demo::ArchiveEntry& file : files) {
+            if (file.path == "ui/hud/hud.gfx" || file.path == "ui/hud/dialspower.gfx") file.contents = dials;
+        }
+        HudLayer hud = create(GameInMemory(files), {}).value();
+        hud.update(race, 0);
+        EXPECT_NE(draw(hud), Lit()) << value;
+    }
 }
 
 TEST_F(DisplayOfARace, ShowsThePlaceFromTheFirstFrameOn) {
