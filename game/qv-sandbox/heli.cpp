@@ -109,7 +109,7 @@ std::vector<qv_math::M4> Run::vehicles(const Sim& race) const {
 }
 
 EventHud Run::hud(const Sim&) const {
-    if (session_.revenge) return {.target_time = table_[1]};
+    if (session_.revenge) return {.target_time = table_[1], .power = power_};
     return {.score = session_.score};
 }
 

@@ -79,6 +79,7 @@ struct EventHud {
     std::uint32_t overtakes = 0;       // of a survival's trucks, so far
     std::int32_t last_award = 0;       // points, for the last of them
     std::optional<float> target_time;  // s, to beat
+    float power = 0;                   // 0 to 100, for shooting back at a helicopter
 };
 
 // What a driver is told of the race.

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <string_view>
 #include <utility>
 
@@ -50,6 +51,15 @@ qv_hud::Labels labels(std::size_t language) {
 std::string clock_text(float seconds) {
     const auto hundredths = qv_base::to_int<std::uint64_t>(std::max(seconds, 0.0f) * 100);
     return fmt::format("{:02}:{:02}.{:02}", hundredths / 6000, hundredths / 100 % 60, hundredths % 100);
+}
+
+// How full each part of the power bar is, from 0 to 1. Each ends at what a larger power play costs.
+std::array<float, 3> parts_of(float power) {
+    constexpr std::array<float, 4> ends{0, 33, 66, 100};
+    std::array<float, 3> parts;
+    for (std::size_t i = 0; i < parts.size(); ++i)
+        parts[i] = std::clamp((power - ends[i]) / (ends[i + 1] - ends[i]), 0.0f, 1.0f);
+    return parts;
 }
 
 HudLayout layout_of(Kind kind) {
@@ -157,7 +167,8 @@ void HudLayer::update(const qv_sandbox::Hud& race, double seconds) {
                      .position = race.place,
                      .racers = race.racers,
                      .lap = race.lap,
-                     .laps = race.laps},
+                     .laps = race.laps,
+                     .power = parts_of(race.event.power)},
                     seconds);
 }
 

@@ -201,10 +201,10 @@ Bytes power() {
     return sheet.movie(dials_stage, {at(512 - step - part / 2, 384, sheet.clip(parts), "bar")},
                        without_effect({"SetMode", "SwitchOnDials", "ChaseCamPowerBarShow"}) + R"(
         function PowerBarShow() { bar._visible = true; }
-        function fill(part, percent) { part._visible = percent > 0; part._xscale = percent; }
-        function SetPowerLevel1(percent) { fill(bar.level1, percent); }
-        function SetPowerLevel2(percent) { fill(bar.level2, percent); }
-        function SetPowerLevel3(percent) { fill(bar.level3, percent); }
+        function fill(part, share) { part._visible = share > 0; part._xscale = 100 * share; }
+        function SetPowerLevel1(share) { fill(bar.level1, share); }
+        function SetPowerLevel2(share) { fill(bar.level2, share); }
+        function SetPowerLevel3(share) { fill(bar.level3, share); }
     )");
 }
 

@@ -265,6 +265,13 @@ TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
     EXPECT_EQ(sim.outcome()->order.back(), 0u);
 }
 
+TEST(Event, DodgedMissilesGivePowerAgainstTheHelicopter) {
+    Sim sim = demo_sim(event(4, race(0, 3)));
+    float power = 0;
+    run_to_end(sim, [&] { power = std::max(power, sim.hud()->event.power); });
+    EXPECT_GT(power, 0);
+}
+
 // ---- Files that are missing or damaged ----
 
 TEST(Sim, NamesTheFileThatARaceCannotDoWithout) {
