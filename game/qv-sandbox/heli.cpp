@@ -109,8 +109,9 @@ std::vector<qv_math::M4> Run::vehicles(const Sim& race) const {
 }
 
 EventHud Run::hud(const Sim&) const {
-    if (session_.revenge) return {.target_time = table_[1], .power = power_};
-    return {.score = session_.score};
+    const bool is_critical = session_.lives.damage_critical && !session_.destroyed;
+    if (session_.revenge) return {.target_time = table_[1], .power = power_, .damage_critical = is_critical};
+    return {.score = session_.score, .damage_critical = is_critical};
 }
 
 // ---- The rules

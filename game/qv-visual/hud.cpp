@@ -136,6 +136,7 @@ std::expected<HudLayer, std::string> HudLayer::headless(const qv_sandbox::ArkSou
     movies->attach_bitmaps([&](std::string_view stem) { return pictures->get(stem); });
 
     HudLayer layer(kind, std::move(movies));
+    layer.critical_text_ = labels(request.language).damage_critical;
     if (counts_down(kind)) {
         layer.countdown_text_ = dict->text(kind == Kind::Elimination ? "TEXT_ELIMINATION_IN" : "TEXT_COUNTDOWN");
         layer.overtake_text_ = dict->text("TEXT_OVERTAKE");
@@ -163,7 +164,7 @@ void HudLayer::update(const qv_sandbox::Sim& race, double time) {
 void HudLayer::update(const qv_sandbox::Hud& race, double seconds) {
     is_shown_ = true;
     time_ += seconds;
-    movies_->update({.message = race.start_signal(),
+    movies_->update({.message = race.event.damage_critical ? std::optional(critical_text_) : race.start_signal(),
                      .position = race.place,
                      .racers = race.racers,
                      .lap = race.lap,

@@ -32,8 +32,8 @@ public:
     // In every frame, also in one that is not drawn. The movies play on by what has passed of the race's time, in
     // seconds. A race that has nothing to tell shows no display.
     void update(const qv_sandbox::Sim& race, double time);
-    // The same for a race that only the caller knows, so many seconds after the last time. It shows nothing that only
-    // some modes have.
+    // The same for a race that only the caller knows, so many seconds after the last time. It shows neither times nor
+    // scores.
     void update(const qv_sandbox::Hud& race, double seconds);
 
     void draw(const qv_gpu::Device& device, const qv_gpu::TextureView& target, std::uint32_t width,
@@ -55,7 +55,7 @@ private:
     std::optional<qv_render::Overlay> overlay_;
     qv_modes::setup::Kind kind_;
     std::unique_ptr<qv_hud::HudMovies> movies_;
-    std::string countdown_text_, overtake_text_;
+    std::string countdown_text_, overtake_text_, critical_text_;
 
     // What was told and drawn last.
     std::optional<std::int32_t> score_;

@@ -25,10 +25,10 @@ void call_at(Movie& movie, std::string_view function, const HudLayout::Position&
 }  // namespace
 
 Labels Labels::english() {
-    return {"LAP", {"ST", "ND", "RD", "TH"}};
+    return {"LAP", {"ST", "ND", "RD", "TH"}, "DAMAGE CRITICAL"};
 }
 Labels Labels::french() {
-    return {"TR", {"ER", "E", "E", "E"}};
+    return {"TR", {"ER", "E", "E", "E"}, "DÉGÂTS CRITIQUES"};
 }
 
 HudMovies::HudMovies(const GfxFile& dials_file, const GfxFile& power_file, const GfxFile& main_file,

@@ -19,6 +19,7 @@ namespace qv_hud {
 struct Labels {
     std::string lap;
     std::array<std::string, 4> suffix;  // of the first, second and third place, and of all others
+    std::string damage_critical;        // a message: the next hit is the last
 
     static Labels english();
     static Labels french();

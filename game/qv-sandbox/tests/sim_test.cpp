@@ -258,9 +258,13 @@ TEST(Event, AWreckThatWasWoundBackIsForgotten) {
 
 TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
     Sim sim = demo_sim(event(3, race(0, 3)));
-    std::size_t seen = 0;
-    run_to_end(sim, [&] { seen += sim.truck_poses().size(); });
+    std::size_t seen = 0, warned = 0;
+    run_to_end(sim, [&] {
+        seen += sim.truck_poses().size();
+        warned += sim.hud()->event.damage_critical;
+    });
     EXPECT_GT(seen, 1000u);
+    EXPECT_NEAR(warned, 90, 1) << "ticks, before the last hit";
     EXPECT_EQ(dynamic_cast<const heli::Run&>(*sim.rules).counters().hits, 3u);
     EXPECT_EQ(sim.outcome()->order.back(), 0u);
 }

@@ -134,6 +134,7 @@ TEST_F(DisplayOfARace, TellsWhatCountsNow) {
     } cases[] = {
         {{.countdown = 3}, "Set2DMessageText", "3"},
         {{.go = true}, "Set2DMessageText", "GO"},
+        {{.event = {.damage_critical = true}}, "Set2DMessageText", "DAMAGE CRITICAL"},
         {{.event = {.power = 49.5f}}, "SetPowerLevel2", "0.5"},
     };
     for (const auto& [race, function, value] : cases) {
