@@ -269,17 +269,18 @@ void add_lamps(ModelPart& parts, const BodyShape& body, const End& end, const st
     }
 }
 
-// A dark tub around a wheel, open towards its side.
+// A dark tub around a wheel, from the lip of its arch inwards.
 void add_tub(ModelPart& parts, const BodyShape& body, float axle, float side) {
-    constexpr float steps = 12;
+    constexpr float steps = 10;  // as many as the skin has there
     const float radius = arch_radius(body);
-    const float outside = side * 0.94f * body.half_width.at(axle), inside = side * tub_inside(body);
+    const float inside = side * tub_inside(body);
     Rows rows(3);
     for (float i = -1; i <= steps + 1; ++i) {
         const bool is_foot = i < 0 || i > steps;
-        const float turn = pi * std::clamp(i / steps, 0.f, 1.f), z = axle - side * radius * cos(turn);
-        const float y = is_foot ? body.sill.at(z) : body.frame.wheel_radius + radius * sin(turn);
-        rows[0].push_back({outside, y, z});
+        const float z = axle + side * 0.9999f * radius * cos(pi * std::clamp(i / steps, 0.f, 1.f));
+        const Point lip = section(body, z).back();
+        const float y = is_foot ? body.sill.at(z) : lip[1];
+        rows[0].push_back({side * lip[0], y, z});
         rows[1].push_back({inside, y, z});
         rows[2].push_back({inside, body.sill.at(axle), axle});
     }
