@@ -14,6 +14,7 @@ namespace qv_sandbox {
 struct CarPose {
     qv_math::M4 transform;                           // from the car's origin and axes into the world
     std::optional<std::array<WheelView, 4>> wheels;  // in the car frame; none before the first tick
+    qv_math::M4 lean;                                // of the body on its wheels, in the car frame
 };
 
 struct PostWeight {

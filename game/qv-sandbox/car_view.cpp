@@ -1,5 +1,6 @@
 #include "qv-sandbox/car_view.hpp"
 
+#include "qv-camera/math.hpp"
 #include "qv-sandbox/pilot.hpp"
 
 namespace qv_sandbox::car_view {
@@ -47,6 +48,11 @@ std::array<WheelView, 4> wheels(const qv_driving::Car& car) {
             sim.wheels[rolls_like[i]].rolled / sim.settings->suspension.axle(static_cast<int>(i)).wheel_radius;
     }
     return views;
+}
+
+qv_math::Tf lean(const qv_driving::Car& car) {
+    const qv_math::M3& body = car.sim().body_roll.matrix;
+    return {qv_camera::math::from_basis({body.col(0), body.col(1), body.col(2)}), {}};
 }
 
 }  // namespace qv_sandbox::car_view

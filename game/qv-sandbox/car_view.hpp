@@ -4,6 +4,7 @@
 
 #include "qv-camera/chase_events.hpp"
 #include "qv-driving/car.hpp"
+#include "qv-math/math.hpp"
 
 // What the cameras and the picture read off a car.
 namespace qv_sandbox {
@@ -21,6 +22,7 @@ qv_camera::ChaseTarget subject(const qv_physics::World& world, const qv_driving:
 qv_camera::Chassis chassis(const qv_physics::World& world, const qv_driving::Car& car);
 
 std::array<WheelView, 4> wheels(const qv_driving::Car& car);
+qv_math::Tf lean(const qv_driving::Car& car);  // of the body on its wheels, in the car frame
 
 }  // namespace car_view
 }  // namespace qv_sandbox

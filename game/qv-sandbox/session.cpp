@@ -39,8 +39,12 @@ std::expected<Session, std::string> Session::create(const Archives& archives, co
 Session::Session(Sim built, Chase cameras, std::optional<Intro> fly_by)
     : sim(std::move(built)), chase_(std::move(cameras)), intro_(std::move(fly_by)) {
     poses_.emplace_back(pose_of(sim, sim.car));
+    leans_.emplace_back(car_view::lean(sim.car));
     if (!sim.ai) return;
-    for (const AiCar& opponent : sim.ai->cars) poses_.emplace_back(pose_of(sim, opponent.car));
+    for (const AiCar& opponent : sim.ai->cars) {
+        poses_.emplace_back(pose_of(sim, opponent.car));
+        leans_.emplace_back(car_view::lean(opponent.car));
+    }
 }
 
 const TickReport& Session::tick_with(const CarControls& controls, const Buttons& buttons) {
@@ -58,6 +62,7 @@ void Session::move_cars(const TickReport& report) {
     } else {
         poses_[0].push(player);
     }
+    leans_[0].push(car_view::lean(sim.car));
     for (std::size_t i = 1; i < poses_.size(); ++i) {
         constexpr float longest_way = 2;  // m in a tick; a car that came further was put there
         const Transform before = poses_[i].sample_span(1, 1), now = pose_of(sim, sim.ai->cars[i - 1].car);
@@ -66,6 +71,7 @@ void Session::move_cars(const TickReport& report) {
         } else {
             poses_[i].push(now);
         }
+        leans_[i].push(car_view::lean(sim.ai->cars[i - 1].car));
     }
 }
 
@@ -106,6 +112,7 @@ FrameView Session::frame(float alpha) const {
         const qv_driving::Car& car = i == 0 ? sim.car : sim.ai->cars[i - 1].car;
         CarPose& pose = placement.cars.emplace_back(qv_math::M4::from(poses_[i].sample_span(1, alpha)));
         if (last_tick_) pose.wheels = car_view::wheels(car);
+        pose.lean = qv_math::M4::from(leans_[i].sample_span(1, alpha));
     }
     return {intro_ ? intro_->at(alpha) : chase_.at(alpha), std::move(placement)};
 }

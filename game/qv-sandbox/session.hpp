@@ -65,6 +65,7 @@ private:
     bool camera_held_ = false;
     std::optional<TickReport> last_tick_;
     std::vector<PosePair> poses_;  // of the cars, the player's first
+    std::vector<PosePair> leans_;  // of their bodies on the wheels
 };
 
 namespace session {

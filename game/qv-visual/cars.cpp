@@ -194,7 +194,7 @@ void Cars::place(const qv_scene::Camera& camera, qv_scene::ViewSlot slot, std::s
     for (std::size_t i = 0; i < std::min(cars_.size(), poses.size()); ++i) {
         const qv_sandbox::CarPose& pose = poses[i];
         if (!camera.sees(pose.transform.point({}), radius)) continue;
-        if (cars_[i].body) add(*cars_[i].body, pose.transform);
+        if (cars_[i].body) add(*cars_[i].body, pose.lean * pose.transform);
         for (Wheel& wheel : cars_[i].wheels) {
             qv_sandbox::WheelView view = {.position = wheel.centre};
             if (pose.wheels) view = (*pose.wheels)[wheel.number];

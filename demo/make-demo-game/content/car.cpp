@@ -91,6 +91,23 @@ ParameterGroup axle(const std::string& path, const Handling& car) {
              {"SuspensionRelaxVsSuspVelocity", Curve{"Velocity(m per s)", "SuspensionRelax", {5, 5}, 10}}}};
 }
 
+// How the body leans on its springs, in degrees for each m/s² and at most: out of bends, back when the car speeds up,
+// forward when it brakes.
+ParameterGroup lean(const std::string& way, double degrees, double most) {
+    constexpr double strength = 100, dampening = 0.2, fastest = 30;
+    return {"BodyRoll/" + way,
+            {{"001;SpringStrength", strength},
+             {"002;SpringDampening", dampening},
+             {"003;InputScale", degrees},
+             {"004;MaxVelocity", fastest},
+             {"005;MaxAngle", most},
+             {"006;DriftSpringStrength", strength},
+             {"007;DriftSpringDampening", dampening},
+             {"008;DriftInputScale", degrees},
+             {"009;MaxVelocity", fastest},
+             {"010;DriftMaxAngle", most}}};
+}
+
 // The tyres of an axle. The road asks a tyre for up to `most`, along the car and across it. A tyre that is asked for
 // more than it holds slides, squeals, and gives less both ways.
 struct Tyres {
@@ -264,6 +281,8 @@ Bytes handling_text(const Handling& car) {
     std::vector<ParameterGroup> groups = {{"Suspension", {{"WheelRayCastDisallowCosAngle", 0.3}}},
                                           axle("Suspension/FrontAxle", car),
                                           axle("Suspension/RearAxle", car),
+                                          lean("Roll", 0.12, 2.2),
+                                          lean("Pitch", 0.12, 1.2),
                                           wheels("Front Wheels", front_tyres, car.mass),
                                           wheels("Rear Wheels", rear_tyres, car.mass),
                                           brake()};

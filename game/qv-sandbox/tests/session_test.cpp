@@ -34,6 +34,8 @@ TEST(Session, ShowsTheWayBetweenTheLastTwoTicks) {
         EXPECT_GT(length(place(end, car) - place(start, car)), 0.1f);
         EXPECT_LT(length(place(middle, car) - (place(start, car) + place(end, car)) * 0.5f), 0.001f);
         EXPECT_TRUE(end.placement.cars[car].wheels);
+        EXPECT_EQ(start.placement.cars[car].lean, before.placement.cars[car].lean);
+        EXPECT_NE(end.placement.cars[car].lean, before.placement.cars[car].lean);
     }
     EXPECT_EQ(start.camera.position, before.camera.position);
     EXPECT_NEAR(middle.placement.time, 401.5 / 60, 0.0001);
@@ -76,6 +78,14 @@ TEST(CarView, WheelsStayBelowACarThatIsPutBack) {
     const auto put_back = car_view::wheels(car);
     for (std::size_t i = 0; i < standing.size(); ++i)
         EXPECT_NEAR(put_back[i].position.y, standing[i].position.y, 0.1) << i;
+}
+
+TEST(Session, ShowsHowTheBodyLeansOutOfABend) {
+    Session session = demo_session({});
+    while (session.sim.ticks() < 240) session.tick({.throttle = 1});
+    EXPECT_GT(session.frame(1).placement.cars[0].lean.point({0, 0, 1}).y, 0.01f) << "the nose rises";
+    while (session.sim.ticks() < 300) session.tick({.steer = 1, .throttle = 1});
+    EXPECT_LT(session.frame(1).placement.cars[0].lean.point({1, 0, 0}).y, -0.02f) << "the left side sinks";
 }
 
 TEST(Session, TheCameraKeyChangesBetweenTwoCameras) {
