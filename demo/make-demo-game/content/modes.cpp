@@ -286,6 +286,20 @@ Groups opponents() {
     };
 }
 
+// With this text, hits wreck the player's car in a survival. What it leaves out are the engine's own values; with these
+// alone a wreck would hardly spin or roll over.
+Groups wrecks() {
+    Groups groups = {{"Common", {{"Centre of mass.y", 0.6}}}};
+    for (const std::string number : {"1", "2", "3"}) {
+        const std::string slide = "Collision yaw and slide " + number, roll = "Collision roll " + number;
+        groups.push_back({slide, {{"Initial yaw revs", 0.8}}});
+        groups.push_back({slide + "/RevLimits", {{"Initial value.y", 1}, {"Final value.y", 1}}});
+        groups.push_back({roll, {{"Initial roll revs", 1.2}}});
+        groups.push_back({roll + "/RevLimits", {{"Initial value.z", 1.5}, {"Final value.z", 1.5}}});
+    }
+    return groups;
+}
+
 }  // namespace
 
 void add_modes(Game& game) {
@@ -308,10 +322,8 @@ void add_modes(Game& game) {
     add("tracks/" + std::string(first_level) + "/params/racesetupoverlay_a",
         long_text_of("/RaceSetupOverlay", opponents()));
 
-    // With a crash text, hits wreck the player's car in a survival. What it leaves out are the engine's own values.
     resident.push_back(
-        {"vehicles/crashstate/generic.params",
-         params::write("/Vehicles/CrashState/Config/Generic", {{"Common", {{"Centre of mass.y", 0.6}}}})});
+        {"vehicles/crashstate/generic.params", params::write("/Vehicles/CrashState/Config/Generic", wrecks())});
 }
 
 }  // namespace demo
