@@ -119,7 +119,10 @@ FrameView Session::frame(float alpha) const {
 
 std::vector<PostWeight> session::post_weights(const Sim& sim) {
     const bool waits = sim.race && sim.race->phase == Race::Phase::Waiting;
-    return {{"Start Grid", waits ? 1.0f : 0.0f}, {"Race Finished", sim.outcome() ? 1.0f : 0.0f}};
+    const bool is_over = sim.outcome().has_value();
+    return {{"Start Grid", waits ? 1.0f : 0.0f},
+            {"Race Finished", is_over ? 1.0f : 0.0f},
+            {"Crash", sim.car.sim().crashing() && !is_over ? 1.0f : 0.0f}};
 }
 
 }  // namespace qv_sandbox

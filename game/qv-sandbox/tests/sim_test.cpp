@@ -13,6 +13,7 @@
 #include "qv-sandbox/heli.hpp"
 #include "qv-sandbox/mode.hpp"
 #include "qv-sandbox/replay.hpp"
+#include "qv-sandbox/session.hpp"
 #include "qv-sandbox/testing/demo_race.hpp"
 
 // Races of the demo game, from its files to their end.
@@ -252,7 +253,9 @@ TEST(Event, AWreckThatWasWoundBackIsForgotten) {
     Sim sim = demo_sim(options);
     while (!sim.car.sim().crashing() && sim.ticks() < 3600) sim.tick({.throttle = 1});
     ASSERT_TRUE(sim.car.sim().crashing());
+    EXPECT_EQ(session::post_weights(sim).back().weight, 1);  // "Crash"
     while (sim.tick_with({}, rewind_button).rewinding) continue;
+    EXPECT_EQ(session::post_weights(sim).back().weight, 0);
     for (int i = 0; i < 300; ++i) EXPECT_FALSE(sim.tick({.handbrake = true}).respawned) << i;
 }
 
