@@ -93,6 +93,7 @@ void Host::update_race(std::uint32_t ticks) {
 
     qv_sandbox::Session& session = game_->race.session;
     session.camera_button(player.next_camera);
+    session.look_back(player.look_back);
     for (; ticks > 0; --ticks) {
         game_->tick(script_ ? script_->at(session.sim.ticks()) : driving, buttons);
         if (started_ && !started_->finished_at) finish_race();

@@ -30,20 +30,23 @@ std::optional<CameraHit> PhysCamera::cast_box(const V3& from, const V3& to, cons
 
 Chase::Chase(qv_camera::ChaseParams chase, const ChaseTarget& car, std::optional<qv_camera::BumperParams> bumper,
              std::optional<qv_camera::BonnetParams> bonnet)
-    : chase_(std::move(chase)) {
+    : chase_(std::move(chase)), looking_back_(chase_) {
     if (bumper) bumper_.emplace(*std::move(bumper));
     if (bonnet) bonnet_.emplace(*std::move(bonnet));
     camera_.near_clip = 0.2f;
     camera_.far_clip = 1000;
+    back_ = camera_;
     cut(car);
 }
 
 void Chase::tick_in_world(float dt, const ChaseTarget& car, const qv_camera::Chassis& chassis,
                           qv_camera::CameraWorld& world) {
     previous_ = camera_;
+    previous_back_ = back_;
     switch (kind_) {
         case DrivingCamera::Chase:
             chase_.update_in_world(dt, car, {.chassis = chassis}, world, camera_);
+            looking_back_.update_in_world(dt, car, {.chassis = chassis, .free_look_release = true}, world, back_);
             break;
         case DrivingCamera::Bumper:
             bumper_->update(dt, car, camera_);
@@ -74,6 +77,8 @@ void Chase::cut(const ChaseTarget& car) {
     switch (kind_) {
         case DrivingCamera::Chase:
             chase_.reset(car, camera_);
+            looking_back_.reset(car, back_);
+            looking_back_.update_with(0, car, {.free_look_release = true}, back_);
             break;
         case DrivingCamera::Bumper:
             bumper_->reset(car, camera_);
@@ -83,6 +88,7 @@ void Chase::cut(const ChaseTarget& car) {
             break;
     }
     previous_ = camera_;
+    previous_back_ = back_;
 }
 
 bool Chase::has(DrivingCamera kind) const {

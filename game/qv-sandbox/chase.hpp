@@ -44,18 +44,25 @@ public:
     bool has(DrivingCamera kind) const;
     DrivingCamera kind() const { return kind_; }
     void set_kind(DrivingCamera kind, const qv_camera::ChaseTarget& car);  // leaves it if the car has no such camera
+    void look_back(bool back) { looks_back_ = back; }  // in the chase camera: the others would see the car from within
 
-    const qv_camera::Camera& camera() const { return camera_; }
-    qv_camera::Camera at(float alpha) const { return qv_camera::Camera::lerp(previous_, camera_, alpha); }
+    const qv_camera::Camera& camera() const { return shows_back() ? back_ : camera_; }
+    qv_camera::Camera at(float alpha) const {
+        return qv_camera::Camera::lerp(shows_back() ? previous_back_ : previous_, camera(), alpha);
+    }
 
 private:
     void draw_back(const qv_camera::ChaseTarget& car, qv_camera::CameraWorld& world);
+    bool shows_back() const { return looks_back_ && kind_ == DrivingCamera::Chase; }
 
-    qv_camera::ChaseCamera chase_;
+    // The second one always looks back, so that the first knows nothing of it when the button is let go.
+    qv_camera::ChaseCamera chase_, looking_back_;
     std::optional<qv_camera::BumperCamera> bumper_;
     std::optional<qv_camera::BonnetCamera> bonnet_;
     DrivingCamera kind_ = DrivingCamera::Chase;  // one that the car has
-    qv_camera::Camera camera_, previous_;        // of the last two ticks
+    bool looks_back_ = false;
+    qv_camera::Camera camera_, previous_;     // of the last two ticks
+    qv_camera::Camera back_, previous_back_;  // likewise, looking back
 };
 
 namespace chase {

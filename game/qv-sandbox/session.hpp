@@ -40,6 +40,7 @@ public:
 
     // The camera key, as it is held: each press changes between the chase camera and the bumper's.
     void camera_button(bool down);
+    void look_back(bool down) { chase_.look_back(down); }  // as long as it is held
 
     // What lies between the last two ticks: alpha 0 shows the earlier one, 1 the latest. Changes nothing.
     FrameView frame(float alpha) const;

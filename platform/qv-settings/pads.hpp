@@ -25,7 +25,7 @@ enum class Action : std::uint8_t {
     Rewind,
     Respawn,
     NextCamera,
-    LookBack,  // can be bound, but no camera answers it
+    LookBack,
     Pause,
     MenuUp,
     MenuDown,

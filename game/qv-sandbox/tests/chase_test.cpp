@@ -65,6 +65,26 @@ TEST(DrivingCameras, SwitchWithoutABlend) {
     EXPECT_NEAR(chase.at(0).position.z, 1, 0.1f);
 }
 
+TEST(DrivingCameras, LookBackAtOnceAndLeaveNoTraceOfIt) {
+    auto params = qv_camera::ChaseParams::from_text(qv_base::text_of(demo::cameras::chase("test"))).value();
+    params.free_look.position_distance = 5;
+    params.free_look.use_last_input = true;
+    qv_physics::World world;
+    PhysCamera walls(world, world.add_body({.shape = {qv_physics::Box{{1, 1, 2}}}}));
+    world.add_body({.shape = {qv_physics::Box{{5, 5, 1}}}, .transform = {{}, {0, 0, -5}}});
+    Chase chase(params, {});
+    for (int tick = 0; tick < 150; ++tick) chase.tick_in_world(1.0f / 60, {}, {}, walls);  // before it heeds walls
+    for (const bool back : {false, true, false}) {
+        chase.look_back(back);
+        chase.tick_in_world(1.0f / 60, {}, {}, walls);
+        EXPECT_EQ(chase.at(0).basis.forward.z < 0, back);
+        EXPECT_GT(chase.at(0).position.z, -4.5f) << "behind the wall";
+    }
+    chase.look_back(true);
+    chase.cut({});
+    EXPECT_LT(chase.at(0).basis.forward.z, 0) << "after a respawn";
+}
+
 TEST(DrivingCameras, OnTheNoseDoNotLookThroughTheWallThatItTouches) {
     const auto params = qv_camera::ChaseParams::from_text(qv_base::text_of(demo::cameras::chase("test"))).value();
     qv_camera::BumperParams bumper;
