@@ -32,7 +32,13 @@ std::expected<Session, std::string> Session::create(const Archives& archives, co
                   if_any(chase::bonnet_params(archives, options.car)));
     cameras.set_kind(options.camera, subject);
     auto intro = options.intro ? Intro::create(archives) : std::nullopt;
-    if (intro && sim->race) sim->race->wait = intro->length_ticks();
+    if (intro && sim->race) {
+        sim->race->wait = intro->length_ticks();
+        // The opponents' clocks wait, too: they drive at their best while a race is young.
+        if (sim->ai && !options.flying_start) {
+            for (AiCar& opponent : sim->ai->cars) opponent.race.wait = sim->race->wait;
+        }
+    }
     return Session(std::move(*sim), std::move(cameras), std::move(intro));
 }
 

@@ -121,7 +121,7 @@ TEST(Session, TheViewStaysCalmWhenTheCarReverses) {
 }
 
 TEST(Session, TheCountdownWaitsForTheIntro) {
-    Session session = demo_session({.race_logic = true, .intro = true});
+    Session session = demo_session({.ai = AiOptions{.count = 1}, .intro = true});
     ASSERT_TRUE(session.intro());
     const std::uint32_t length = session.intro()->length_ticks();
     EXPECT_EQ(session.sim.race->wait, length);
@@ -132,6 +132,7 @@ TEST(Session, TheCountdownWaitsForTheIntro) {
     EXPECT_EQ(cut.placement.post_weights[0].weight, 1);  // "Start Grid"
     while (session.sim.race->phase == Race::Phase::Waiting) session.tick({});
     EXPECT_EQ(session.sim.ticks(), length + Race::countdown_ticks);
+    EXPECT_EQ(session.sim.ai->cars[0].race.ticks, 0u) << "the opponent's clock starts with the race";
     EXPECT_EQ(session.frame(0).placement.post_weights[0].weight, 0);
 }
 
