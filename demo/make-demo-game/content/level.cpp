@@ -12,7 +12,7 @@ namespace demo {
 namespace {
 
 std::vector<Sector> sector_list() {
-    constexpr float overhang = 30;  // m by which houses and ground may reach into the next sector
+    constexpr float overhang = 60;  // m by which houses and ground may reach into the next sector
     std::vector<Sector> list;
     for (std::size_t sector = 0; sector < sectors::count; ++sector) {
         list.push_back({.name = sectors::name(sector),
