@@ -208,7 +208,12 @@ Bytes power() {
     )");
 }
 
-// A message across the picture.
+// Comes down on the picture when its clip is played.
+Thing striking(ScreenSheet& sheet, const Thing& figure) {
+    return sheet.moving(figure, 8, [](double way) { return Placement{.scale = 1 + 0.45 * (1 - way) * (1 - way)}; });
+}
+
+// A message across the picture: a line of text, or the calls at the start (3, 2, 1, GO), which stand there large.
 Bytes messages() {
     ScreenSheet sheet;
     const Thing message = sheet.clip({
@@ -221,14 +226,27 @@ Bytes messages() {
         const double left = (1 - way) * (1 - way);
         return Placement{.x = -120 * left, .alpha = 1 - left};
     });
-    return sheet.movie({}, {at(640, 190, coming, "theMessage")},
+    const Thing figure =
+        sheet.clip({at(-200, -70, sheet.line(400, 130, white, TextField::centre), "text_txt", dark_edge)});
+    const Thing call = sheet.clip({
+        at(0, -64, sheet.band(420, 128, glass)),
+        at(-6, 66, sheet.band(280, 4, cyan)),
+        at(0, 0, striking(sheet, figure), "figure"),
+    });
+    const Thing both = sheet.clip({at(0, 0, coming, "line"), at(0, 30, call, "call")});
+    return sheet.movie({}, {at(640, 190, both, "theMessage")},
                        without_effect({"WarmUp", "PostWarmUp", "DebugHide", "ProfileHide", "HideTutorialSubtitle",
                                        "InstantHideWrongWay", "CameraIconInstantHide", "ConfigureTextFields"}) +
                            R"(
         theMessage._visible = false;
-        function Set2DMessageText(text) { theMessage.it.message_txt.text = text; }
-        function SetIsPositiveMessage(is) { theMessage.it.good._visible = is; theMessage.it.bad._visible = !is; }
-        function Show2DMessage() { theMessage._visible = true; theMessage.gotoAndPlay('On'); }
+        var line = theMessage.line, call = theMessage.call;
+        function Set2DMessageText(text) {
+            call._visible = text.length < 3;
+            line._visible = !call._visible;
+            call.figure.it.text_txt.text = line.it.message_txt.text = text;
+        }
+        function SetIsPositiveMessage(is) { line.it.good._visible = is; line.it.bad._visible = !is; }
+        function Show2DMessage() { theMessage._visible = true; line.gotoAndPlay('On'); call.figure.gotoAndPlay('On'); }
         function Hide2DMessage() { theMessage._visible = false; }
     )");
 }
@@ -239,14 +257,10 @@ Bytes countdown() {
     const auto number = [&](const Colour& colour) {
         return sheet.clip({at(-100, -44, sheet.line(200, 84, colour, TextField::centre), "seconds_txt", dark_edge)});
     };
-    // Every one of the last seconds strikes.
-    const Thing urgent =
-        sheet.moving(number(red), 8, [](double way) { return Placement{.scale = 1 + 0.45 * (1 - way) * (1 - way)}; });
     const Thing panel = sheet.clip({
-        at(0, 0, sheet.band(440, 112, glass)),
-        at(-200, 4, sheet.line(400, 25, cyan, TextField::centre), "label_txt"),
+        at(0, 0, sheet.band(440, 112, glass)), at(-200, 4, sheet.line(400, 25, cyan, TextField::centre), "label_txt"),
         at(0, 70, number(white), "calm"),
-        at(0, 70, urgent, "urgent"),
+        at(0, 70, striking(sheet, number(red)), "urgent"),  // in every one of the last seconds
     });
     return sheet.movie({}, {at(640, 18, panel, "race_ends")},
                        without_effect({"SetMinutesEnabled", "SetMillisecondsEnabled"}) + R"(
