@@ -11,6 +11,7 @@
 #include "qv-frontend/bank.hpp"
 #include "qv-frontend/dict.hpp"
 #include "qv-frontend/screens.hpp"
+#include "qv-powerplay/decision.hpp"
 #include "qv-visual/progress.hpp"
 
 namespace qv_visual {
@@ -53,12 +54,13 @@ std::string clock_text(float seconds) {
     return fmt::format("{:02}:{:02}.{:02}", hundredths / 6000, hundredths / 100 % 60, hundredths % 100);
 }
 
-// How full each part of the power bar is, from 0 to 1. Each ends at what a larger power play costs.
+// How full each part of the power bar is, from 0 to 1. Each ends at what a power play of its level costs.
 std::array<float, 3> parts_of(float power) {
-    constexpr std::array<float, 4> ends{0, 33, 66, 100};
+    const std::array<float, 3> ends = qv_powerplay::Switches().costs;
     std::array<float, 3> parts;
-    for (std::size_t i = 0; i < parts.size(); ++i)
-        parts[i] = std::clamp((power - ends[i]) / (ends[i + 1] - ends[i]), 0.0f, 1.0f);
+    float start = 0;
+    for (std::size_t i = 0; i < parts.size(); start = ends[i++])
+        parts[i] = std::clamp((power - start) / (ends[i] - start), 0.0f, 1.0f);
     return parts;
 }
 
