@@ -33,10 +33,10 @@ std::expected<Session, std::string> Session::create(const Archives& archives, co
     cameras.set_kind(options.camera, subject);
     auto intro = options.intro ? Intro::create(archives) : std::nullopt;
     if (intro && sim->race) {
-        sim->race->wait = intro->length_ticks();
-        // The opponents' clocks wait, too: they drive at their best while a race is young.
-        if (sim->ai && !options.flying_start) {
-            for (AiCar& opponent : sim->ai->cars) opponent.race.wait = sim->race->wait;
+        const std::uint32_t usual_wait = std::exchange(sim->race->wait, intro->length_ticks());
+        // The opponents' clocks wait as much longer: they drive at their best while a race is young.
+        if (sim->ai && sim->race->wait > usual_wait) {
+            for (AiCar& opponent : sim->ai->cars) opponent.race.wait = sim->race->wait - usual_wait;
         }
     }
     return Session(std::move(*sim), std::move(cameras), std::move(intro));

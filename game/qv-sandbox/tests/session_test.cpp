@@ -136,5 +136,17 @@ TEST(Session, TheCountdownWaitsForTheIntro) {
     EXPECT_EQ(session.frame(0).placement.post_weights[0].weight, 0);
 }
 
+// They slow down as their clocks run on, and with a flying start these run before the race does.
+TEST(Session, OpponentsAreAsFreshAfterTheIntroAsWithoutIt) {
+    for (const bool flying : {false, true}) {
+        const auto clock_at_start = [&](bool intro) {
+            Session session = demo_session({.ai = AiOptions{.count = 1}, .intro = intro, .flying_start = flying});
+            while (session.sim.race->phase == Race::Phase::Waiting) session.tick({});
+            return session.sim.ai->cars[0].race.ticks;
+        };
+        EXPECT_EQ(clock_at_start(true), clock_at_start(false)) << (flying ? "flying" : "standing");
+    }
+}
+
 }  // namespace
 }  // namespace qv_sandbox
