@@ -250,6 +250,12 @@ void Feeder::follow_camera(const Session& session, Feed& feed) {
                    .velocity = length(velocity) < fastest ? velocity : V3{}};
     feed.camera_kind = static_cast<std::uint8_t>(session.chase().kind());
     camera_position_ = camera.position;
+
+    // Who looks back sees on the right what the car meets on its left, and hears it there.
+    const V3 left = session.last_tick()->orientation.rotate({1, 0, 0});
+    if (dot(feed.camera.right, left) <= 0) return;
+    for (qv_audio::Impact& impact : feed.impacts) impact.side = -impact.side;
+    if (feed.rub) feed.rub->side = -feed.rub->side;
 }
 
 void Feeder::read_race(const Sim& sim, Feed& feed) {

@@ -15,14 +15,14 @@ enum class ImpactKind : std::uint8_t { Hit, Landing, CarHit, ObjectHit };
 struct Impact {
     float strength = 0;    // m/s, by which it changed the car's speed
     float tangential = 0;  // m/s, along what was hit
-    float side = 0;        // where it came from: -1 left, 1 right
+    float side = 0;        // where it came from, in the picture: -1 left, 1 right
     ImpactKind kind = ImpactKind::Hit;
 };
 
 // Something that the player's car slides along.
 struct Rub {
     float speed = 0;  // m/s, along it
-    float side = 0;   // where it is: -1 left, 1 right
+    float side = 0;   // where it is, in the picture: -1 left, 1 right
 };
 
 // A sound of a power play.

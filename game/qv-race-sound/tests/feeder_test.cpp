@@ -61,6 +61,22 @@ TEST(Feeder, TellsFromWhichSideAHitCame) {
     }
 }
 
+// It leans on the wall to its left, which is seen on the right then.
+TEST(Feeder, WhoLooksBackHearsAWallWhereItIsSeen) {
+    Drive drive;
+    Feed feed;
+    while (drive.session.sim.ticks() < 1200 && !(feed.rub && feed.rub->speed > 10)) {
+        const bool is_fast = drive.session.sim.ticks() > 240;
+        feed = drive.tick({.steer = is_fast ? -0.1f : 0, .throttle = is_fast ? 0.5f : 1});
+    }
+    ASSERT_TRUE(feed.rub);
+    EXPECT_LT(feed.rub->side, -0.5f);
+    drive.session.look_back(true);
+    feed = drive.feeder.feed(drive.session).value();
+    ASSERT_TRUE(feed.rub);
+    EXPECT_GT(feed.rub->side, 0.5f);
+}
+
 TEST(Feeder, ALandingIsNoCrash) {
     Drive drive;
     drive.stand(60);
