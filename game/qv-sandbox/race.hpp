@@ -80,7 +80,7 @@ struct EventHud {
     std::int32_t last_award = 0;       // points, for the last of them
     std::optional<float> target_time;  // s, to beat
     float power = 0;                   // 0 to 100, for shooting back at a helicopter
-    bool damage_critical = false;      // a helicopter has hit the player, and its next hit is the last
+    bool damage_critical = false;      // a helicopter has just hit the player, and its next hit is the last
 };
 
 // What a driver is told of the race.
