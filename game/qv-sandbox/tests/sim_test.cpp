@@ -149,6 +149,15 @@ TEST(Sim, WindsTheCarBackTheWayItCame) {
     EXPECT_EQ(wound_back, 20);
 }
 
+TEST(Sim, TellsNobodyToGoWhoIsWoundBack) {
+    Sim sim = demo_sim({.race_logic = true});
+    while (!sim.hud()->go) sim.tick({});
+    ASSERT_TRUE(sim.tick_with({}, rewind_button).rewinding);
+    EXPECT_FALSE(sim.hud()->go);
+    while (sim.tick_with({}, rewind_button).rewinding) continue;
+    EXPECT_TRUE(sim.hud()->go);  // the race goes on from where it stood
+}
+
 TEST(Sim, PutsTheCarBackOnTheRoadOncePerPress) {
     Sim sim = demo_sim({.race_logic = true});
     EXPECT_FALSE(sim.tick_with({}, respawn_button).respawned);  // the countdown runs
