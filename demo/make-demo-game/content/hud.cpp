@@ -194,8 +194,8 @@ Bytes dials() {
 Bytes power() {
     ScreenSheet sheet;
     constexpr double part = 78, step = 84;
-    const Thing empty = sheet.bar(part, 8, with_alpha(white, 0.2)), full = sheet.bar(part, 8, cyan, white);
-    std::vector<Placement> parts = {at(-6, -4, sheet.bar(2 * step + part + 12, 16, with_alpha(glass, 0.7)))};
+    const Thing empty = sheet.bar(part, 12, with_alpha(white, 0.2)), full = sheet.bar(part, 12, cyan, white);
+    std::vector<Placement> parts = {at(-6, -4, sheet.bar(2 * step + part + 12, 20, with_alpha(glass, 0.7)))};
     for (int i = 0; i < 3; ++i) parts.push_back(at(i * step, 0, empty));
     for (int i = 0; i < 3; ++i) parts.push_back(at(i * step, 0, full, "level" + std::to_string(i + 1)));
     return sheet.movie(dials_stage, {at(512 - step - part / 2, 384, sheet.clip(parts), "bar")},
@@ -227,7 +227,7 @@ Bytes messages() {
         return Placement{.x = -120 * left, .alpha = 1 - left};
     });
     const Thing figure =
-        sheet.clip({at(-200, -70, sheet.line(400, 130, white, TextField::centre), "text_txt", dark_edge)});
+        sheet.clip({at(-200, -66, sheet.line(400, 130, white, TextField::centre), "text_txt", dark_edge)});
     const Thing call = sheet.clip({
         at(0, -64, sheet.band(420, 128, glass)),
         at(-6, 66, sheet.band(280, 4, cyan)),
