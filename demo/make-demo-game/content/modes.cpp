@@ -287,15 +287,19 @@ Groups opponents() {
 }
 
 // With this text, hits wreck the player's car in a survival. What it leaves out are the engine's own values; with these
-// alone a wreck would hardly spin or roll over.
+// alone a wreck would hardly spin or roll over, and after a slow or a head-on crash it would just stop.
 Groups wrecks() {
+    const ParameterEntry after_slow_crash = {"Triggering linear speed fraction minimum", 0};
+    const ParameterEntry after_head_on_crash = {"Triggering collision - Head-on", true};
     Groups groups = {{"Common", {{"Centre of mass.y", 0.6}}}};
     for (const std::string number : {"1", "2", "3"}) {
         const std::string slide = "Collision yaw and slide " + number, roll = "Collision roll " + number;
-        groups.push_back({slide, {{"Initial yaw revs", 0.8}}});
+        groups.push_back(
+            {slide, {{"Initial yaw revs", 0.8}, {"Slide speed", 25}, after_slow_crash, after_head_on_crash}});
         groups.push_back({slide + "/RevLimits", {{"Initial value.y", 1}, {"Final value.y", 1}}});
-        groups.push_back({roll, {{"Initial roll revs", 1.2}}});
-        groups.push_back({roll + "/RevLimits", {{"Initial value.z", 1.5}, {"Final value.z", 1.5}}});
+        groups.push_back(
+            {roll, {{"Initial roll revs", 2.2}, {"Launch angle", 60}, after_slow_crash, after_head_on_crash}});
+        groups.push_back({roll + "/RevLimits", {{"Initial value.z", 2.5}, {"Final value.z", 2.5}}});
     }
     return groups;
 }

@@ -268,6 +268,24 @@ TEST(Event, AWreckThatWasWoundBackIsForgotten) {
     for (int i = 0; i < 300; ++i) EXPECT_FALSE(sim.tick({.handbrake = true}).respawned) << i;
 }
 
+TEST(Event, AWreckSpinsOrRollsOver) {
+    for (const auto& [crash, steer] : {std::pair("head-on at 115 mph", 0.04f), {"at 49 mph", 0.5f}}) {
+        Options options = event(2, race(0, 3));
+        options.ai->autopilot = false;
+        Sim sim = demo_sim(options);
+        while (!sim.car.sim().crashing() && sim.ticks() < 3600) sim.tick({.steer = steer, .throttle = 1});
+        ASSERT_TRUE(sim.car.sim().crashing()) << crash;
+        const auto axes = [&] { return qv_vehicle::Axes::of(sim.level.world.body(sim.car.body()).transform.q); };
+        const V3 ahead = axes().z;
+        float least = 1;  // cosine of the angle by which it has turned or rolled
+        for (int i = 0; i < 120; ++i) {
+            sim.tick({});
+            least = std::min({least, dot(axes().z, ahead), axes().y.y});
+        }
+        EXPECT_LT(least, -0.5f) << crash;
+    }
+}
+
 TEST(Event, AHelicopterStopsWhoDrivesOnAsIfNothingWere) {
     Sim sim = demo_sim(event(3, race(0, 3)));
     std::size_t seen = 0, warned = 0;
