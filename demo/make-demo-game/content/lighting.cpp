@@ -215,7 +215,7 @@ Bytes moments() {
     return params::write("/PostProcessDatabase",
                          {crash,
                           {"Crash/ColorCube", {{"b; Color Cube Blending", 1.0}, {"c; Color Cube Input Blending", 1.0}}},
-                          {"Crash/Vignette", vignette({0.15f, 0, 0}, 0.2, 0.9)},
+                          {"Crash/Vignette", vignette({0.15f, 0, 0}, 0.3, 1.3)},
                           moment("Start Grid", 0, 1, "Tone Mapping Configuration"),
                           {"Start Grid/QVToneMapper", {{"c; Exposure Key", 0.33}}},
                           moment("High_Speed", 0.5, 0.5, "Vignette Configuration"),
@@ -255,7 +255,7 @@ Shade evening(const Shade& colour) {
 
 Shade wrecked(const Shade& colour) {
     const float light = 0.3f * colour.red + 0.59f * colour.green + 0.11f * colour.blue;
-    return mix(colour, {light, 0.35f * light, 0.3f * light}, 0.7f);
+    return mix(colour, {1.2f * light, 0.6f * light, 0.5f * light}, 0.7f);
 }
 
 // ---- The menus
