@@ -166,7 +166,7 @@ std::optional<Hud> Sim::hud() const {
     const auto [place, racers] = placing();
     Hud hud = race->hud(racers - 1, place);
     hud.finished = outcome().has_value();  // laps alone do not end every race
-    hud.go = hud.go && !rewinding_;        // a car that is led back cannot go
+    hud.go = hud.go && !rewinding_ && rewind_cooldown_ == 0;
     if (rules) hud.event = rules->hud(*this);
     return hud;
 }

@@ -149,13 +149,18 @@ TEST(Sim, WindsTheCarBackTheWayItCame) {
     EXPECT_EQ(wound_back, 20);
 }
 
-TEST(Sim, TellsNobodyToGoWhoIsWoundBack) {
+TEST(Sim, TellsToGoOnlyWhoCan) {
     Sim sim = demo_sim({.race_logic = true});
     while (!sim.hud()->go) sim.tick({});
     ASSERT_TRUE(sim.tick_with({}, rewind_button).rewinding);
-    EXPECT_FALSE(sim.hud()->go);
-    while (sim.tick_with({}, rewind_button).rewinding) continue;
-    EXPECT_TRUE(sim.hud()->go);  // the race goes on from where it stood
+    int calls = 0;
+    for (int i = 0; i < 300; ++i) {
+        const bool is_called = sim.hud()->go;
+        const bool goes = sim.tick({.throttle = 1}).controls.throttle > 0;
+        EXPECT_TRUE(goes || !is_called) << "tick " << i;
+        calls += is_called;
+    }
+    EXPECT_GT(calls, 0) << "once it has been wound back";
 }
 
 TEST(Sim, PutsTheCarBackOnTheRoadOncePerPress) {
