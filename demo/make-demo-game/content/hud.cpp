@@ -227,7 +227,7 @@ Bytes messages() {
         return Placement{.x = -120 * left, .alpha = 1 - left};
     });
     const Thing figure =
-        sheet.clip({at(-200, -66, sheet.line(400, 130, white, TextField::centre), "text_txt", dark_edge)});
+        sheet.clip({at(-200, -56, sheet.line(400, 130, white, TextField::centre), "text_txt", dark_edge)});
     const Thing call = sheet.clip({
         at(0, -64, sheet.band(420, 128, glass)),
         at(-6, 66, sheet.band(280, 4, cyan)),
