@@ -46,6 +46,7 @@ Session::Session(Sim built, Chase cameras, std::optional<Intro> fly_by)
     : sim(std::move(built)), chase_(std::move(cameras)), intro_(std::move(fly_by)) {
     poses_.emplace_back(pose_of(sim, sim.car));
     leans_.emplace_back(car_view::lean(sim.car));
+    if (intro_) intro_->tick(0, Intro::subjects(subject()), chase_.camera());  // what the first picture shows
     if (!sim.ai) return;
     for (const AiCar& opponent : sim.ai->cars) {
         poses_.emplace_back(pose_of(sim, opponent.car));

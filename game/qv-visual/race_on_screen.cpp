@@ -67,7 +67,7 @@ qv_sandbox::FrameView RaceOnScreen::frame(float alpha) {
 
 void RaceOnScreen::draw(const qv_gpu::TextureView& output, const qv_sandbox::FrameView& frame) {
     draw_picture(output, frame);
-    if (hud_) hud_->draw(device_, output, width_, height_);
+    if (hud_ && session.last_tick()) hud_->draw(device_, output, width_, height_);  // before, nobody has a place
     if (const auto& intro = session.intro()) {
         qv_gpu::CommandEncoder encoder = device_.create_encoder("letterbox");
         letterbox_.draw(encoder, output, width_, height_, intro->letterbox());

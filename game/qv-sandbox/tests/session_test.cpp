@@ -125,6 +125,7 @@ TEST(Session, TheCountdownWaitsForTheIntro) {
     ASSERT_TRUE(session.intro());
     const std::uint32_t length = session.intro()->length_ticks();
     EXPECT_EQ(session.sim.race->wait, length);
+    EXPECT_GT(session.frame(1).camera.fov_16_to_9, 0) << "the first picture comes before the first tick";
     while (session.intro()) session.tick({});
     EXPECT_NEAR(static_cast<double>(session.sim.ticks()), length, 2);
     const FrameView cut = session.frame(0);
