@@ -165,8 +165,8 @@ std::optional<Hud> Sim::hud() const {
     if (!race || !track) return {};
     const auto [place, racers] = placing();
     Hud hud = race->hud(racers - 1, place);
-    hud.finished = outcome().has_value();  // laps alone do not end every race
-    hud.go = hud.go && !rewinding_ && rewind_cooldown_ == 0;
+    hud.finished = outcome().has_value();                     // laps alone do not end every race
+    hud.go = hud.go && !rewinding_ && rewind_cooldown_ == 0;  // who is wound back cannot go yet
     if (rules) hud.event = rules->hud(*this);
     return hud;
 }

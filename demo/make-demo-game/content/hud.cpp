@@ -257,10 +257,12 @@ Bytes countdown() {
     const auto number = [&](const Colour& colour) {
         return sheet.clip({at(-100, -44, sheet.line(200, 84, colour, TextField::centre), "seconds_txt", dark_edge)});
     };
+    const Thing urgent = striking(sheet, number(red));  // every one of the last seconds
     const Thing panel = sheet.clip({
-        at(0, 0, sheet.band(440, 112, glass)), at(-200, 4, sheet.line(400, 25, cyan, TextField::centre), "label_txt"),
+        at(0, 0, sheet.band(440, 112, glass)),
+        at(-200, 4, sheet.line(400, 25, cyan, TextField::centre), "label_txt"),
         at(0, 70, number(white), "calm"),
-        at(0, 70, striking(sheet, number(red)), "urgent"),  // in every one of the last seconds
+        at(0, 70, urgent, "urgent"),
     });
     return sheet.movie({}, {at(640, 18, panel, "race_ends")},
                        without_effect({"SetMinutesEnabled", "SetMillisecondsEnabled"}) + R"(
