@@ -91,6 +91,7 @@ std::optional<Feed> Feeder::feed(const Session& session, std::span<const AudioCu
     read_car(*session.last_tick(), feed);
     read_wheels(session.sim, feed);
     follow_camera(session, feed);
+    turn_sides(*session.last_tick(), feed);
     read_race(session.sim, feed);
     feed.event_cues = swooshes_.update(feed.car_position, feed.speed_mph * qv_math::mps_per_mph);
     for (const AudioCue& cue : cues)
@@ -250,9 +251,11 @@ void Feeder::follow_camera(const Session& session, Feed& feed) {
                    .velocity = length(velocity) < fastest ? velocity : V3{}};
     feed.camera_kind = static_cast<std::uint8_t>(session.chase().kind());
     camera_position_ = camera.position;
+}
 
-    // Who looks back sees on the right what the car meets on its left, and hears it there.
-    const V3 left = session.last_tick()->orientation.rotate({1, 0, 0});
+// Who looks back sees on the right what the car meets on its left, and hears it there.
+void Feeder::turn_sides(const TickReport& report, Feed& feed) {
+    const V3 left = report.orientation.rotate({1, 0, 0});
     if (dot(feed.camera.right, left) <= 0) return;
     for (qv_audio::Impact& impact : feed.impacts) impact.side = -impact.side;
     if (feed.rub) feed.rub->side = -feed.rub->side;

@@ -45,6 +45,7 @@ private:
     void read_car(const qv_sandbox::TickReport& report, qv_audio::Feed& feed);
     void read_wheels(const qv_sandbox::Sim& sim, qv_audio::Feed& feed);
     void follow_camera(const qv_sandbox::Session& session, qv_audio::Feed& feed);
+    static void turn_sides(const qv_sandbox::TickReport& report, qv_audio::Feed& feed);
     static void read_race(const qv_sandbox::Sim& sim, qv_audio::Feed& feed);
 
     struct Opponent {

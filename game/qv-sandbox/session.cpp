@@ -44,9 +44,9 @@ std::expected<Session, std::string> Session::create(const Archives& archives, co
 
 Session::Session(Sim built, Chase cameras, std::optional<Intro> fly_by)
     : sim(std::move(built)), chase_(std::move(cameras)), intro_(std::move(fly_by)) {
+    if (intro_) intro_->tick(0, Intro::subjects(subject()), chase_.camera());  // what the first picture shows
     poses_.emplace_back(pose_of(sim, sim.car));
     leans_.emplace_back(car_view::lean(sim.car));
-    if (intro_) intro_->tick(0, Intro::subjects(subject()), chase_.camera());  // what the first picture shows
     if (!sim.ai) return;
     for (const AiCar& opponent : sim.ai->cars) {
         poses_.emplace_back(pose_of(sim, opponent.car));
